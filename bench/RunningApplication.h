@@ -9,20 +9,20 @@
 namespace plom {
 
 struct RunningApplication {
-  // If a path is empty, the demo's own site or scenario is used. `options` is the content of the file options.json.
-  explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
-                              const std::string& options = {})
-      : Server({.Site = site}) {
-    if (!options.empty()) Folder.Write("options.json", options);
-    PhoneSetup setup{.Data = Folder.Path,
-                     .Link = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
-    if (!scenario.empty()) setup.Site = scenario;
-    UseOrganisation(Server, TimeServer);
-    StartApplication(Rig, Phone, setup);
+  // If a path is empty, the demo's own site or scenario is used. optionsJson is the content of options.json.
+  explicit RunningApplication(const std::filesystem::path& sitePath = {},
+                              const std::filesystem::path& scenarioPath = {}, const std::string& optionsJson = {})
+      : Server({.SitePath = sitePath}) {
+    if (!optionsJson.empty()) Folder.Write("options.json", optionsJson);
+    PhoneSetup phoneSetup{.DataFolder = Folder.Path,
+                          .StartLink = "dranokplom://open?action=signin&token=demo&company-slug=acme&team-slug=north"};
+    if (!scenarioPath.empty()) phoneSetup.ScenarioPath = scenarioPath;
+    PrepareApplication(Server, TimeServer);
+    StartApplication(Rig, Phone, phoneSetup);
   }
   // Runs frames until the log has this text. Returns false if that takes more than 300 s on the virtual clock.
-  bool RunUntil(std::string_view log) {
-    return Rig.RunUntil([&] { return Rig.LogCount(log) > 0; }, 300);
+  bool RunUntilLogged(std::string_view logText) {
+    return Rig.RunUntil([&] { return Rig.LogCount(logText) > 0; }, 300);
   }
 
   const TemporaryFolder Folder;
@@ -34,32 +34,32 @@ struct RunningApplication {
 
 // Returns the processor time that this thread needs for the action, without waiting times.
 template <class Action>
-double CpuMillisecondsOf(Action&& action) {
-  const auto cpuMilliseconds = [] {
+double MeasureCpuMilliseconds(Action&& action) {
+  const auto readCpuMilliseconds = [] {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
   };
-  const double start = cpuMilliseconds();
+  const double cpuMillisecondsAtStart = readCpuMilliseconds();
   action();
-  return cpuMilliseconds() - start;
+  return readCpuMilliseconds() - cpuMillisecondsAtStart;
 }
-inline double CpuMillisecondsOfFrames(RunningApplication& application, int frames = 1) {
-  return CpuMillisecondsOf([&] { application.Rig.RunFrames(frames); });
+inline double MeasureFrameCpuMilliseconds(RunningApplication& application, int frameCount = 1) {
+  return MeasureCpuMilliseconds([&] { application.Rig.RunFrames(frameCount); });
 }
 
-// Milliseconds of processor time: for the longest frame, and for all frames until the log has a given text.
+// Processor time of the longest frame, and of all frames together.
 struct FrameTimes {
-  double Longest = 0, Total = 0;
+  double LongestMilliseconds = 0, TotalMilliseconds = 0;
 };
-inline FrameTimes RunAndMeasureUntil(RunningApplication& application, std::string_view log) {
-  FrameTimes times;
-  while (application.Rig.LogCount(log) == 0) {
-    const double milliseconds = CpuMillisecondsOfFrames(application);
-    times.Longest = std::max(times.Longest, milliseconds);
-    times.Total += milliseconds;
+inline FrameTimes MeasureFramesUntilLogged(RunningApplication& application, std::string_view logText) {
+  FrameTimes frameTimes;
+  while (application.Rig.LogCount(logText) == 0) {
+    const double frameMilliseconds = MeasureFrameCpuMilliseconds(application);
+    frameTimes.LongestMilliseconds = std::max(frameTimes.LongestMilliseconds, frameMilliseconds);
+    frameTimes.TotalMilliseconds += frameMilliseconds;
   }
-  return times;
+  return frameTimes;
 }
 
 }  // namespace plom

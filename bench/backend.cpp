@@ -1,4 +1,4 @@
-// Receives 20,000 placemarks (about 15 MB) over HTTP while the frame loop runs. How long is the longest frame?
+// Measures how long it takes to receive 20,000 placemarks over HTTP, and the longest frame meanwhile.
 #include <benchmark/benchmark.h>
 #include <httplib.h>
 
@@ -12,8 +12,8 @@ namespace {
 
 using namespace plom;
 
-std::string MakeResponse() {
-  PlacemarksSearchResult result;
+std::string CreateSearchResponse() {
+  PlacemarksSearchResult searchResult;
   for (int i = 0; i < 20000; ++i) {
     auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
     placemark->Id = "pipe-" + std::to_string(i);
@@ -23,12 +23,12 @@ std::string MakeResponse() {
     placemark->MainColor = "#0080FF";
     placemark->ObjectType = ObjectType::Line;
     placemark->GeometryType = GeometryType::Line;
-    auto line = std::make_shared<LineGeometry>();
-    line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
-    placemark->Geometry = line;
-    result.PlacemarkBaseDataList.push_back(placemark);
+    auto geometry = std::make_shared<LineGeometry>();
+    geometry->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+    placemark->Geometry = geometry;
+    searchResult.PlacemarkBaseDataList.push_back(placemark);
   }
-  return ToJson(result);
+  return ToJson(searchResult);
 }
 
 class FakeSession : public IExecutionContext {
@@ -51,34 +51,34 @@ class FakeSession : public IExecutionContext {
   std::map<std::string, std::any> _properties;
 };
 
-struct Host : Component {};
+struct RoutineHost : Component {};
 
 void ReceivePlacemarks(benchmark::State& state) {
-  const std::string json = MakeResponse();
+  const std::string responseJson = CreateSearchResponse();
   httplib::Server server;
   server.Post(".*", [&](const httplib::Request&, httplib::Response& response) {
-    response.set_content(json.data(), json.size(), "application/json");
+    response.set_content(responseJson.data(), responseJson.size(), "application/json");
   });
   const int port = server.bind_to_any_port("127.0.0.1");
   std::thread serverThread([&] { server.listen_after_bind(); });
 
   Engine engine;
-  auto& host = SceneObject::Create("Host")->Add<Host>();
+  auto& routineHost = SceneObject::Create("Host")->Add<RoutineHost>();
   const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<FakeSession>());
-  double longestFrame = 0;
+  double longestFrameSeconds = 0;
   for (auto _ : state) {
-    const auto search = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
-    RunCoroutine(search, host);
-    while (!search.IsCompleted()) {
-      const double start = CurrentClock().MonotonicSeconds();
+    const auto searchTask = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+    RunCoroutine(searchTask, routineHost);
+    while (!searchTask.IsCompleted()) {
+      const double frameStart = CurrentClock().MonotonicSeconds();
       engine.RunFrame();
-      longestFrame = std::max(longestFrame, CurrentClock().MonotonicSeconds() - start);
+      longestFrameSeconds = std::max(longestFrameSeconds, CurrentClock().MonotonicSeconds() - frameStart);
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
-    if (search.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
+    if (searchTask.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
   }
-  state.counters["MB"] = static_cast<double>(json.size()) / 1e6;
-  state.counters["longest frame ms"] = longestFrame * 1e3;
+  state.counters["MB"] = static_cast<double>(responseJson.size()) / 1e6;
+  state.counters["longest frame ms"] = longestFrameSeconds * 1e3;
   server.stop();
   serverThread.join();
 }

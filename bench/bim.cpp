@@ -1,5 +1,6 @@
-// Converts a building model of 200,000 triangles to scene objects, for each file format. Compares this with only
-// copying the bytes. Also measures the longest frame while the application builds such a model.
+// Measures how long it takes to convert a building model of 200,000 triangles to scene objects, for each file format.
+// Also measures how long a copy of the mesh file takes, for comparison, and the frames while the application loads such
+// a model.
 #include <benchmark/benchmark.h>
 
 #include "DemoBuilding.h"
@@ -14,11 +15,11 @@ using namespace plom;
 struct Model {
   BimNodeViewModel Node;
   NodeResources Resources;
-  std::size_t Triangles;
+  std::size_t TriangleCount;
 };
 
 template <class Converter>
-Model MakeModel(bool isInteractive) {
+Model MakeBuildingModel(bool isInteractive) {
   const DemoBuilding building;
   Model model{{}, {}, building.TriangleCount()};
   model.Node.IsInteractive = isInteractive;
@@ -26,11 +27,11 @@ Model MakeModel(bool isInteractive) {
   if constexpr (std::is_same_v<Converter, I3sMeshConverter>) {
     model.Node.Metadata = FromJson<BimNodeMetadataViewModel>(
         R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":256}}})");
-    model.Resources = {makeShared(building.I3sMesh()), makeShared(building.I3sTexture())};
+    model.Resources = {makeShared(building.CreateI3sMesh()), makeShared(building.CreateI3sTexture())};
   } else if constexpr (std::is_same_v<Converter, IModelConverter>) {
-    model.Resources.Mesh = makeShared(building.IModel());
+    model.Resources.Mesh = makeShared(building.CreateIModel());
   } else {
-    model.Resources.Mesh = makeShared(building.Glb());
+    model.Resources.Mesh = makeShared(building.CreateGlb());
   }
   return model;
 }
@@ -38,24 +39,24 @@ Model MakeModel(bool isInteractive) {
 template <class Converter>
 void ConvertModel(benchmark::State& state) {
   TestRig rig;
-  const Model model = MakeModel<Converter>(state.range(0) != 0);
+  const Model model = MakeBuildingModel<Converter>(state.range(0) != 0);
   const Converter converter;
   for (auto _ : state) {
-    const auto root = SceneObject::Create("model");
-    for (const auto& convert : converter.CreateConversions(model.Node, model.Resources))
-      for (const ConvertedMesh& mesh : convert()) {
-        SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
+    const auto modelObject = SceneObject::Create("model");
+    for (const auto& conversion : converter.CreateConversions(model.Node, model.Resources))
+      for (const ConvertedMesh& mesh : conversion()) {
+        SceneObject::Create(mesh.ElementId, &*modelObject)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)
-          for (const TextureMap& map : material.Maps)
-            if (map.Picture) benchmark::DoNotOptimize(map.Picture->Pixels().Rgba.data());
+          for (const TextureMap& textureMap : material.TextureMaps)
+            if (textureMap.Texture) benchmark::DoNotOptimize(textureMap.Texture->Pixels().Rgba.data());
       }
     state.PauseTiming();
-    DestroyNow(root);
+    DestroyNow(modelObject);
     rig.RunFrames();
     state.ResumeTiming();
   }
   state.counters["triangles"] =
-      benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
+      benchmark::Counter(static_cast<double>(model.TriangleCount * state.iterations()), benchmark::Counter::kIsRate);
 }
 BENCHMARK(ConvertModel<I3sMeshConverter>)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(ConvertModel<IModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
@@ -63,29 +64,30 @@ BENCHMARK(ConvertModel<GlbModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond
 
 template <class Converter>
 void CopyBytes(benchmark::State& state) {
-  const Model model = MakeModel<Converter>(true);
+  const Model model = MakeBuildingModel<Converter>(true);
   for (auto _ : state) {
     std::string copy(*model.Resources.Mesh);
     benchmark::DoNotOptimize(copy.data());
   }
   state.counters["triangles"] =
-      benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
+      benchmark::Counter(static_cast<double>(model.TriangleCount * state.iterations()), benchmark::Counter::kIsRate);
 }
 BENCHMARK(CopyBytes<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<IModelConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<GlbModelConverter>)->Unit(benchmark::kMillisecond);
 
-// Loads the hall in front of the user, and measures all frames until it is complete. Argument: the user's metres east.
+// Loads the hall in front of the user, and measures all frames until the hall is complete. The argument selects the
+// hall: the user's position in metres east of the site's origin.
 void LoadModelInApplication(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
     folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
     RunningApplication application({}, folder / "hall.scenario");
-    if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models are not loaded.");
-    const FrameTimes times = RunAndMeasureUntil(application, "LOAD FINISHED");
+    if (!application.RunUntilLogged("LOAD START")) return state.SkipWithError("The models are not loaded.");
+    const FrameTimes frameTimes = MeasureFramesUntilLogged(application, "LOAD FINISHED");
     if (application.Rig.LogCount("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
-    state.SetIterationTime(times.Total / 1000);
-    state.counters["longest_frame_ms"] = times.Longest;
+    state.SetIterationTime(frameTimes.TotalMilliseconds / 1000);
+    state.counters["longest_frame_ms"] = frameTimes.LongestMilliseconds;
   }
 }
 BENCHMARK(LoadModelInApplication)

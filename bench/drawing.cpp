@@ -12,18 +12,18 @@ namespace {
 
 using namespace plom;
 
-void FillScene(int count, bool hasOwnMeshes = false) {
+void AddCameraAndObjects(int objectCount, bool hasOwnMeshes = false) {
   const auto camera = SceneObject::Create("eye");
   camera->Add<Camera>();
   const auto materials = [] {
-    std::vector<MaterialPtr> created;
+    std::vector<MaterialPtr> newMaterials;
     for (int i = 0; i < 10; ++i) {
-      created.push_back(std::make_shared<Material>("Standard"));
-      created.back()->SetMainColour({i / 10.0f, 1, 0, 1});
+      newMaterials.push_back(std::make_shared<Material>("Standard"));
+      newMaterials.back()->SetMainColour({i / 10.0f, 1, 0, 1});
     }
-    return created;
+    return newMaterials;
   }();
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < objectCount; ++i) {
     const auto object = SceneObject::Create("thing");
     object->SetPosition({i % 71 - 35, i / 71 - 35, 100});
     auto& renderer = object->Add<MeshRenderer>();
@@ -33,22 +33,22 @@ void FillScene(int count, bool hasOwnMeshes = false) {
   }
 }
 
-void ReportPerObject(benchmark::State& state) {
+void ReportTimePerObject(benchmark::State& state) {
   state.counters["perObject"] = benchmark::Counter(
       static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 // Measures the engine's own part of the work for a frame: it finds, sorts and groups the objects in view.
-void ListObjects(benchmark::State& state) {
+void FillDrawList(benchmark::State& state) {
   TestRig rig;
-  FillScene(static_cast<int>(state.range(0)));
+  AddCameraAndObjects(static_cast<int>(state.range(0)));
   const Camera& camera = *FindObject("eye")->Get<Camera>();
   if (!state.range(1)) camera.Object().SetEuler({0, 180, 0});
-  DrawList list;
-  for (auto _ : state) list.Fill(camera);
-  ReportPerObject(state);
+  DrawList drawList;
+  for (auto _ : state) drawList.CollectItemsInView(camera);
+  ReportTimePerObject(state);
 }
-BENCHMARK(ListObjects)
+BENCHMARK(FillDrawList)
     ->ArgNames({"", "inView"})
     ->ArgsProduct({{500, 5000}, {0, 1}})
     ->Args({20000, 0})
@@ -58,23 +58,23 @@ BENCHMARK(ListObjects)
 // like the pipes in the application.
 void DrawObjects(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(64, 64);
-  FillScene(static_cast<int>(state.range(0)), state.range(1));
+  const OffscreenContext offscreenContext(64, 64);
+  AddCameraAndObjects(static_cast<int>(state.range(0)), state.range(1));
   for (auto _ : state) DrawFrame({});
-  state.counters["calls"] = LastDrawStatistics().DrawCalls;
-  ReportPerObject(state);
+  state.counters["calls"] = LastDrawStatistics().DrawCallCount;
+  ReportTimePerObject(state);
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
 // Measures the frame in which a photo of 50 megapixels first appears. Its decoding is not included.
 void ShowPhoto(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(64, 64);
-  FillScene(1);
-  const std::string file = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
+  const OffscreenContext offscreenContext(64, 64);
+  AddCameraAndObjects(1);
+  const std::string jpgFile = EncodeJpg(Image(8660, 5773, {0, 1, 0, 1}));
   for (auto _ : state) {
     state.PauseTiming();
-    const TexturePtr photo = Texture::Decode(file);
+    const TexturePtr photo = Texture::Decode(jpgFile);
     state.ResumeTiming();
     FindObject("thing")->Get<MeshRenderer>()->OwnMaterial().SetMainTexture(photo);
     DrawFrame({});
@@ -89,8 +89,8 @@ void LayOutParagraph(benchmark::State& state) {
 BENCHMARK(LayOutParagraph)->Unit(benchmark::kMicrosecond);
 
 void LayOutShortenedName(benchmark::State& state) {
-  const TextFormat format{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
-  for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", format, {100, 0}));
+  const TextFormat textFormat{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
+  for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", textFormat, {100, 0}));
 }
 BENCHMARK(LayOutShortenedName)->Unit(benchmark::kMicrosecond);
 

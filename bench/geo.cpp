@@ -11,21 +11,21 @@ namespace {
 constexpr double LATITUDE = 51.5, LONGITUDE = -0.12, HEIGHT = 20;
 
 void ToEnu(benchmark::State& state) {
-  const plom::EnuFrame frame(LATITUDE, LONGITUDE, HEIGHT);
-  double shift = 0;
+  const plom::EnuFrame enuFrame(LATITUDE, LONGITUDE, HEIGHT);
+  double latitudeOffset = 0;
   for (auto _ : state) {
-    shift += 1e-9;
-    benchmark::DoNotOptimize(frame.FromGeodetic(LATITUDE + shift, LONGITUDE, HEIGHT));
+    latitudeOffset += 1e-9;
+    benchmark::DoNotOptimize(enuFrame.FromGeodetic(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT));
   }
 }
 BENCHMARK(ToEnu);
 
 void ToEnuByLibrary(benchmark::State& state) {
-  const GeographicLib::LocalCartesian frame(LATITUDE, LONGITUDE, HEIGHT);
-  double shift = 0, east, north, up;
+  const GeographicLib::LocalCartesian enuFrame(LATITUDE, LONGITUDE, HEIGHT);
+  double latitudeOffset = 0, east, north, up;
   for (auto _ : state) {
-    shift += 1e-9;
-    frame.Forward(LATITUDE + shift, LONGITUDE, HEIGHT, east, north, up);
+    latitudeOffset += 1e-9;
+    enuFrame.Forward(LATITUDE + latitudeOffset, LONGITUDE, HEIGHT, east, north, up);
     benchmark::DoNotOptimize(east);
   }
 }

@@ -7,9 +7,9 @@
 
 namespace {
 
-const std::string& Response() {
-  static const std::string response = [] {
-    plom::PlacemarksSearchResult result;
+const std::string& SearchResponseJson() {
+  static const std::string responseJson = [] {
+    plom::PlacemarksSearchResult searchResult;
     for (int i = 0; i < 10000; ++i) {
       auto placemark = std::make_shared<plom::PlacemarkBaseDataViewModel>();
       placemark->Id = "pipe-" + std::to_string(i);
@@ -21,34 +21,34 @@ const std::string& Response() {
       placemark->Longitude = -0.12 + i * 1.3e-7;
       placemark->ObjectType = plom::ObjectType::Line;
       placemark->GeometryType = plom::GeometryType::Line;
-      auto line = std::make_shared<plom::LineGeometry>();
-      line->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
-      placemark->Geometry = line;
+      auto geometry = std::make_shared<plom::LineGeometry>();
+      geometry->Points = {{51.5 + i * 1e-7, -0.12, 11.25}, {51.6, -0.12 - i * 1e-7, 11.5}};
+      placemark->Geometry = geometry;
       placemark->ObjectTypeData = std::make_shared<plom::PipeLineDataViewModel>();
       placemark->ObjectTypeData->ObjectType = plom::ObjectType::Line;
-      result.PlacemarkBaseDataList.push_back(placemark);
+      searchResult.PlacemarkBaseDataList.push_back(placemark);
     }
-    std::string json = plom::ToJson(result);
+    std::string json = plom::ToJson(searchResult);
     json.reserve(json.size() + 64);
     return json;
   }();
-  return response;
+  return responseJson;
 }
 
-void ParseOnly(benchmark::State& state) {
-  const std::string& response = Response();
+void ParseJsonOnly(benchmark::State& state) {
+  const std::string& responseJson = SearchResponseJson();
   for (auto _ : state) {
     simdjson::dom::parser parser;
-    benchmark::DoNotOptimize(parser.parse(response).error());
+    benchmark::DoNotOptimize(parser.parse(responseJson).error());
   }
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * responseJson.size()));
 }
-BENCHMARK(ParseOnly)->Unit(benchmark::kMillisecond);
+BENCHMARK(ParseJsonOnly)->Unit(benchmark::kMillisecond);
 
 void ReadRecords(benchmark::State& state) {
-  const std::string& response = Response();
-  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(response));
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
+  const std::string& responseJson = SearchResponseJson();
+  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(responseJson));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * responseJson.size()));
 }
 BENCHMARK(ReadRecords)->Unit(benchmark::kMillisecond);
 

@@ -12,63 +12,65 @@ namespace {
 
 using namespace plom;
 
-constexpr float WIDTH = 1000;  // side of the area with placemarks, in map units
+constexpr float PLACEMARK_AREA_SIZE = 1000;  // side of the area with placemarks, in map units
 
-struct Map {
-  SceneObject &Scaling, &Rotating, &Moving;
+struct MapObjects {
+  SceneObject &ScaledObject, &RotatedObject, &MovedObject;
 };
 
-Map AddMap() {
+MapObjects AddMap() {
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
-  SceneObject& scaling = AddRectangle(*canvas, "Scaling");
-  SceneObject& rotating = *SceneObject::Create("Turning", &scaling);
-  return {scaling, rotating, *SceneObject::Create("Moving", &rotating)};
+  SceneObject& scaledObject = AddRectangle(*canvas, "Scaling");
+  SceneObject& rotatedObject = *SceneObject::Create("Turning", &scaledObject);
+  return {scaledObject, rotatedObject, *SceneObject::Create("Moving", &rotatedObject)};
 }
 
 // Adds placemarks to the map. Of each three, two are points with one of ten symbols, and one is a line of 4 vertices.
-void Fill(const Map& map, int placemarks) {
+void AddPlacemarks(const MapObjects& mapObjects, int placemarkCount) {
   std::vector<TexturePtr> symbols;
   for (int i = 0; i < 10; ++i) symbols.push_back(std::make_shared<Texture>(Image(32, 32, WHITE)));
   const auto material = std::make_shared<Material>("UI/Default");
-  for (int i = 0; i < placemarks; ++i) {
-    const Vector2 position(std::fmod(static_cast<float>(i) * 137.5f, WIDTH) - WIDTH / 2,
-                           std::fmod(static_cast<float>(i) * 61.8f, WIDTH) - WIDTH / 2);
+  for (int i = 0; i < placemarkCount; ++i) {
+    const Vector2 position(std::fmod(static_cast<float>(i) * 137.5f, PLACEMARK_AREA_SIZE) - PLACEMARK_AREA_SIZE / 2,
+                           std::fmod(static_cast<float>(i) * 61.8f, PLACEMARK_AREA_SIZE) - PLACEMARK_AREA_SIZE / 2);
     if (i % 3 == 0)
       CanvasMesh::CreateAllInOneLineMesh(
-          map.Moving, {{position, position + Vector2(20, 5), position + Vector2(40, -5), position + Vector2(60, 0)}},
-          material, map.Scaling);
+          mapObjects.MovedObject,
+          {{position, position + Vector2(20, 5), position + Vector2(40, -5), position + Vector2(60, 0)}}, material,
+          mapObjects.ScaledObject);
     else
-      AddPointMarker(map.Moving, symbols[static_cast<std::size_t>(i % 10)], WHITE, position, map.Scaling);
+      AddPointMarker(mapObjects.MovedObject, symbols[static_cast<std::size_t>(i % 10)], WHITE, position,
+                     mapObjects.ScaledObject);
   }
 }
 
 // Returns the processor time of this thread, which does not depend on other programs.
-double CpuMilliseconds() {
-  timespec now{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return static_cast<double>(now.tv_sec) * 1e3 + static_cast<double>(now.tv_nsec) / 1e6;
+double ReadCpuMilliseconds() {
+  timespec cpuTime{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &cpuTime);
+  return static_cast<double>(cpuTime.tv_sec) * 1e3 + static_cast<double>(cpuTime.tv_nsec) / 1e6;
 }
 
 void MoveRotateAndZoom(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(540, 1140);
-  const Map map = AddMap();
-  Fill(map, static_cast<int>(state.range(0)));
+  const OffscreenContext offscreenContext(540, 1140);
+  const MapObjects mapObjects = AddMap();
+  AddPlacemarks(mapObjects, static_cast<int>(state.range(0)));
   rig.RunFrames(30);
-  int frame = 0;
-  double longestFrame = 0;
+  int frameCount = 0;
+  double longestFrameMilliseconds = 0;
   for (auto _ : state) {
-    const double start = CpuMilliseconds();
-    const auto step = static_cast<float>(++frame);
-    map.Moving.SetLocalPosition({step, -step, 0});
-    map.Rotating.SetLocalEuler({0, 0, step});
-    map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
+    const double cpuMillisecondsAtStart = ReadCpuMilliseconds();
+    const auto frameNumber = static_cast<float>(++frameCount);
+    mapObjects.MovedObject.SetLocalPosition({frameNumber, -frameNumber, 0});
+    mapObjects.RotatedObject.SetLocalEuler({0, 0, frameNumber});
+    mapObjects.ScaledObject.SetLocalScale(Vector3(1 + std::fmod(frameNumber, 100.0f) / 100));
     rig.RunFrames(1);
     benchmark::DoNotOptimize(PaintCanvases());
-    longestFrame = std::max(longestFrame, CpuMilliseconds() - start);
+    longestFrameMilliseconds = std::max(longestFrameMilliseconds, ReadCpuMilliseconds() - cpuMillisecondsAtStart);
   }
-  state.counters["longest frame, ms of CPU"] = longestFrame;
+  state.counters["longest frame, ms of CPU"] = longestFrameMilliseconds;
 }
 BENCHMARK(MoveRotateAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
 

@@ -23,21 +23,21 @@ Routine Wait1000Seconds() {
 
 void FrameWithSuspendedRoutines(benchmark::State& state) {
   TestRig rig;
-  auto& host = SceneObject::Create("host")->Add<IdleComponent>();
-  for (int i = 0; i < 10000; ++i) host.StartRoutine(Wait1000Seconds());
+  auto& routineHost = SceneObject::Create("host")->Add<IdleComponent>();
+  for (int i = 0; i < 10000; ++i) routineHost.StartRoutine(Wait1000Seconds());
   for (auto _ : state) rig.RunFrames();
 }
 BENCHMARK(FrameWithSuspendedRoutines)->Unit(benchmark::kMicrosecond);
 
-Routine Poll(const bool* isFinished) {
+Routine WaitUntilFinished(const bool* isFinished) {
   co_yield Until{[isFinished] { return *isFinished; }};
 }
 
 void FrameWithPollingRoutines(benchmark::State& state) {
   TestRig rig;
   bool isFinished = false;
-  auto& host = SceneObject::Create("host")->Add<IdleComponent>();
-  for (int i = 0; i < 10000; ++i) host.StartRoutine(Poll(&isFinished));
+  auto& routineHost = SceneObject::Create("host")->Add<IdleComponent>();
+  for (int i = 0; i < 10000; ++i) routineHost.StartRoutine(WaitUntilFinished(&isFinished));
   for (auto _ : state) rig.RunFrames();
 }
 BENCHMARK(FrameWithPollingRoutines)->Unit(benchmark::kMicrosecond);

@@ -1,5 +1,7 @@
-// How long it takes to paint a canvas with 1,000 images and 10 textures, after a change and without one; to scroll a
-// list; and to handle a frame without touches if 20,000 objects could receive them.
+// Measures how long it takes
+// - to paint a canvas with 1,000 images and 10 textures, after a change and without a change,
+// - to scroll a list,
+// - to handle a frame without touches, while 20,000 objects could receive touches.
 #include <benchmark/benchmark.h>
 
 #include "OffscreenContext.h"
@@ -12,12 +14,12 @@ namespace {
 
 using namespace plom;
 
-constexpr int IMAGES = 1000, TEXTURES = 10;
+constexpr int IMAGE_COUNT = 1000, TEXTURE_COUNT = 10;
 
-std::vector<TexturePtr> Pictures() {
-  std::vector<TexturePtr> pictures;
-  for (int i = 0; i < TEXTURES; ++i) pictures.push_back(std::make_shared<Texture>(Image(8, 8, WHITE)));
-  return pictures;
+std::vector<TexturePtr> CreateTextures() {
+  std::vector<TexturePtr> textures;
+  for (int i = 0; i < TEXTURE_COUNT; ++i) textures.push_back(std::make_shared<Texture>(Image(8, 8, WHITE)));
+  return textures;
 }
 
 SceneObject& AddCanvas() {
@@ -26,51 +28,51 @@ SceneObject& AddCanvas() {
   return *canvas;
 }
 
-// Fills the canvas with images. Adjacent ones have different textures, like the symbols of a legend.
+// Fills the canvas with images. Adjacent images have different textures, like the symbols of a legend.
 void FillWithImages(SceneObject& canvas) {
-  const auto pictures = Pictures();
-  auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).Stretch();
-  area.Object().Add<GridLayout>().CellSize = {7, 7};
-  for (int i = 0; i < IMAGES; ++i)
-    AddImage(area.Object(), "Image", WHITE, pictures[static_cast<std::size_t>(i % TEXTURES)]);
+  const auto textures = CreateTextures();
+  auto& grid = AddImage(canvas, "Area", FIELD_COLOUR);
+  RectOf(grid.Object()).FillParent();
+  grid.Object().Add<GridLayout>().CellSize = {7, 7};
+  for (int i = 0; i < IMAGE_COUNT; ++i)
+    AddImage(grid.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
 }
 
 // Fills the canvas with cards, each with an image and a caption. Cards, texts and images overlap.
 void FillWithCards(SceneObject& canvas) {
-  const auto pictures = Pictures();
-  auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
-  RectOf(area.Object()).Stretch();
-  area.Object().Add<GridLayout>().CellSize = {9, 7};
-  for (int i = 0; i < IMAGES; ++i) {
-    auto& card = AddImage(area.Object(), "Card", WHITE);
+  const auto textures = CreateTextures();
+  auto& grid = AddImage(canvas, "Area", FIELD_COLOUR);
+  RectOf(grid.Object()).FillParent();
+  grid.Object().Add<GridLayout>().CellSize = {9, 7};
+  for (int i = 0; i < IMAGE_COUNT; ++i) {
+    auto& card = AddImage(grid.Object(), "Card", WHITE);
     card.SetSprite(RoundedSprite(2));
-    auto& image = AddImage(card.Object(), "Image", WHITE, pictures[static_cast<std::size_t>(i % TEXTURES)]);
-    RectOf(image.Object()).Stretch(1, 1, 1, 1);
+    auto& image = AddImage(card.Object(), "Image", WHITE, textures[static_cast<std::size_t>(i % TEXTURE_COUNT)]);
+    RectOf(image.Object()).FillParent(1, 1, 1, 1);
     auto& text = AddText(card.Object(), "Text", std::to_string(i % 100), {.Size = 4});
-    RectOf(text.Object()).Stretch();
+    RectOf(text.Object()).FillParent();
   }
 }
 
-template <void (*Fill)(SceneObject&)>
+template <void (*FillCanvas)(SceneObject&)>
 void RepaintCanvas(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(400, 400);
+  const OffscreenContext offscreenContext(400, 400);
   SceneObject& canvas = AddCanvas();
-  Fill(canvas);
+  FillCanvas(canvas);
   for (auto _ : state) {
-    canvas.SubtreeChanged();
+    canvas.MarkSubtreeChanged();
     benchmark::DoNotOptimize(PaintCanvases());
   }
   DrawFrame(PaintCanvases());
-  state.counters["calls"] = LastDrawStatistics().DrawCalls;
+  state.counters["calls"] = LastDrawStatistics().DrawCallCount;
 }
 BENCHMARK(RepaintCanvas<FillWithImages>)->Unit(benchmark::kMicrosecond);
 BENCHMARK(RepaintCanvas<FillWithCards>)->Unit(benchmark::kMicrosecond);
 
 void DrawUnchangedCanvas(benchmark::State& state) {
   TestRig rig;
-  const OffscreenContext context(400, 400);
+  const OffscreenContext offscreenContext(400, 400);
   FillWithImages(AddCanvas());
   for (auto _ : state) DrawFrame(PaintCanvases());
 }
@@ -79,18 +81,18 @@ BENCHMARK(DrawUnchangedCanvas)->Unit(benchmark::kMicrosecond);
 void ScrollList(benchmark::State& state) {
   TestRig rig;
   SceneObject& canvas = AddCanvas();
-  auto& list = AddScrollView(canvas, "List");
-  RectOf(list.Object()).Stretch();
+  auto& scrollView = AddScrollView(canvas, "List");
+  RectOf(scrollView.Object()).FillParent();
   for (int i = 0; i < state.range(0); ++i)
-    AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i))
+    AddButton(scrollView.Content->Object(), "Row", "Row " + std::to_string(i))
         .Object()
         .GetOrAdd<LayoutElement>()
         .PreferredSize = {-1, 50};
   PaintCanvases();
-  float offset = 0;
+  float scrollOffset = 0;
   for (auto _ : state) {
-    offset = offset > 1000 ? 0 : offset + 3;
-    list.Content->SetAnchoredPosition({0, offset});
+    scrollOffset = scrollOffset > 1000 ? 0 : scrollOffset + 3;
+    scrollView.Content->SetAnchoredPosition({0, scrollOffset});
     benchmark::DoNotOptimize(PaintCanvases());
   }
 }
@@ -107,12 +109,12 @@ class NoTouches : public ITouches {
   std::vector<KeyInput> _keys;
 };
 
-void HandleNoTouches(benchmark::State& state) {
+void HandleFrameWithoutTouches(benchmark::State& state) {
   TestRig rig;
   SetCurrentPhone({.Touches = std::make_shared<NoTouches>()});
   for (int i = 0; i < 20000; ++i) SceneObject::Create("Thing")->Add<PointerTracker>();
   for (auto _ : state) HandleTouches();
 }
-BENCHMARK(HandleNoTouches)->Unit(benchmark::kMicrosecond);
+BENCHMARK(HandleFrameWithoutTouches)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

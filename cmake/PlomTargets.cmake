@@ -16,7 +16,7 @@ endif()
 
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-  # GCC 12 reports uninitialised and overflowing reads inside the standard library once it inlines under sanitizers.
+  # With sanitizers, GCC 12 wrongly reports uninitialised and overflowing reads inside the standard library.
   add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds
                       -Wno-restrict -Wno-dangling-pointer)
 else()
@@ -24,10 +24,10 @@ else()
   add_link_options(-fexperimental-library)
 endif()
 
-add_compile_definitions(_REENTRANT)  # some packages define it, and the precompiled header must match
+add_compile_definitions(_REENTRANT)  # some packages define this, and all files must match the precompiled header
 
-# All clones and build folders share the compiler's cache: no compiled file contains an absolute path. The inode cache avoids
-# hashing the precompiled header for each file.
+# All clones and build folders share the compiler's cache. So compiled files contain no absolute paths, except for
+# Graphics.cpp. The inode cache avoids hashing the precompiled header for each file.
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 find_program(PLOM_CCACHE ccache)
 if(PLOM_CCACHE)
@@ -108,7 +108,8 @@ function(plom_included_folders FILE RESULT)
   set(${RESULT} ${folders} PARENT_SCOPE)
 endfunction()
 
-# Fails if FOLDER names a folder from which it includes nothing. Folders of a complete group of PLOM_GROUPS are allowed.
+# Fails if USES names a folder from which FOLDER includes no header. If USES contains all folders of one of PLOM_GROUPS,
+# the folders of this group are allowed.
 function(plom_refuse_unused FOLDER USES FILES)
   foreach(group ${PLOM_GROUPS})
     set(missing ${${group}})
@@ -151,8 +152,8 @@ function(plom_module FOLDER NAME)
 endfunction()
 
 # plom_library(FOLDER USES folders… OPENS folders… LINKS packages… TEST_USES folders… TEST_LINKS packages…)
-# Creates the library of src/FOLDER, and its tests if src/FOLDER/tests exists. Tests may also use folders that are declared
-# later.
+# Creates the library of src/FOLDER, and its tests if src/FOLDER/tests exists. Tests may also use folders that are
+# declared later.
 function(plom_library FOLDER)
   cmake_parse_arguments(ARG "" "" "USES;OPENS;LINKS;TEST_USES;TEST_LINKS" ${ARGN})
   plom_name(${FOLDER} name)

@@ -1,4 +1,5 @@
-# Sourced by ./run and ./test: changes to the repository's root, installs missing packages and defines `build`.
+# Sourced by all scripts that build Plom: changes to the repository's root, installs missing packages and defines
+# `build`.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -21,8 +22,8 @@ install_packages() {
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
-# build PRESET [TARGET…]: prints nothing but a progress line if it succeeds, else the errors. Writes only to stderr, as callers
-# may use the stdout of the program that they start next.
+# build PRESET [TARGET…]: prints one line, and the errors if the build fails. Writes only to stderr, because the caller
+# may start a program next whose stdout is used.
 build() {
   local preset=$1 log made_in fresh=
   shift

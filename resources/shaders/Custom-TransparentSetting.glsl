@@ -4,6 +4,6 @@
 //@ depth-write on
 //@ include Placemark
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 void main() { colour = PlacemarkColour(); }

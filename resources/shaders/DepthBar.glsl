@@ -2,9 +2,10 @@
 //@ depth-test off
 //@ include Pit
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
-// Is visible through the object that it measures. While a pit is open, it is visible only in the pit.
+// Draws the bar that shows an object's depth. The bar is visible through the object, but while a pit is open, only in
+// the pit.
 void main() {
   if (IsHiddenByGround()) discard;
   colour = tint;

@@ -1,7 +1,7 @@
 //@ queue 3100
 //@ include Pit
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws everything in one plain colour. While a pit is open, only parts in the pit are visible.
 void main() {

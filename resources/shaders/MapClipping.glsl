@@ -5,7 +5,7 @@
 //@ keyword CLIP_THREE
 //@ keyword CLIP_FOUR
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws only the inner side of one to four planes. Each plane has a normal (xyz) and a distance (w): on the inner side,
 // dot(normal, position) + w is positive. Planes that are not set clip nothing.
@@ -26,5 +26,5 @@ void main() {
 #if defined(CLIP_FOUR)
   Clip(_ClipPlaneFour);
 #endif
-  colour = MainPicture() * tint;
+  colour = MainTextureColour() * tint;
 }

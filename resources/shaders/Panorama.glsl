@@ -2,10 +2,10 @@
 //@ cull off
 //@ depth-write off
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 uniform samplerCube _Cube;
 void main() {
-  vec3 sight = worldPosition - CameraPosition.xyz;
-  colour = vec4(texture(_Cube, -sight).rgb, 1.0) * tint;  // the cube is upside down, see CubeFace
+  vec3 viewRay = worldPosition - CameraPosition.xyz;
+  colour = vec4(texture(_Cube, -viewRay).rgb, 1.0) * tint;  // the cube is upside down, see CubeFace
 }

@@ -5,13 +5,13 @@
 //@ include Placemark
 //@ include Pit
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws only the parts of objects that are inside the round pit.
 void main() {
-  bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
-  float above = worldPosition.y - PitViewPosition.y;
-  if (isBeside || above > PitViewHeight * CylinderHeightOffset || above < -PitViewHeight) discard;
+  bool isBesidePit = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
+  float height = worldPosition.y - PitViewPosition.y;  // above the pit's opening
+  if (isBesidePit || height > PitViewHeight * CylinderHeightOffset || height < -PitViewHeight) discard;
   if (CylinderHeightOffset == 0.0 && !LooksIntoPit()) discard;
   colour = PlacemarkColour();
 }

@@ -5,7 +5,7 @@
 //@ include Placemark
 //@ include Pit
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws only what is visible through the pit's opening, down to the depth of the pit.
 void main() {

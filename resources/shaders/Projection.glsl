@@ -3,25 +3,25 @@
 //@ default MaxDistance 7.5
 //@ include Pit
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws marks: bands on the ground and down the wall of a pit. They can glow, and a wave can run along them, away from
 // the user.
-uniform float _Emission;           // 0 to 2
+uniform float _Emission;  // 0 to 2
 uniform float _AlphaCutoff;
 uniform float _DisplayUserBounds;  // 1 shows the wave
 uniform float UserPositionBounds;  // distance of the wave from the user, in metres
 uniform float MaxDistance;         // distance at which marks with a wave have faded out, in metres
-const float WAVE = 0.25;
+const float WAVE_WIDTH = 0.25;     // metres on each side of the wave's centre
 void main() {
-  vec4 surface = MainPicture() * tint;
+  vec4 markColour = MainTextureColour() * tint;
   bool isOnPitWall = abs(worldNormal.y) < 0.5 && distance(worldPosition.xz, PitViewPosition.xz) < PitViewRadius;
-  if (surface.a <= _AlphaCutoff || LooksIntoPit() != isOnPitWall) discard;
+  if (markColour.a <= _AlphaCutoff || LooksIntoPit() != isOnPitWall) discard;
   if (_DisplayUserBounds > 0.5) {
-    float away = distance(worldPosition.xz, CameraPosition.xz);
-    float wave = 1.0 - smoothstep(0.0, WAVE, abs(away - UserPositionBounds));
-    surface.a *= mix(0.4, 1.0, wave) * (1.0 - smoothstep(MaxDistance * 0.8, MaxDistance, away));
+    float userDistance = distance(worldPosition.xz, CameraPosition.xz);
+    float waveRatio = 1.0 - smoothstep(0.0, WAVE_WIDTH, abs(userDistance - UserPositionBounds));
+    markColour.a *= mix(0.4, 1.0, waveRatio) * (1.0 - smoothstep(MaxDistance * 0.8, MaxDistance, userDistance));
   }
-  vec3 glow = mix(surface.rgb, vec3(1.0), clamp(_Emission * 0.25, 0.0, 0.6));
-  colour = vec4(glow, min(1.0, surface.a * (1.0 + _Emission * 0.5)));
+  vec3 glowingColour = mix(markColour.rgb, vec3(1.0), clamp(_Emission * 0.25, 0.0, 0.6));
+  colour = vec4(glowingColour, min(1.0, markColour.a * (1.0 + _Emission * 0.5)));
 }

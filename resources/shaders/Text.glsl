@@ -1,7 +1,7 @@
 //@ queue 4000
 //@ cull off
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 uniform sampler2D _FontAtlas;
-void main() { colour = RimmedLetter(_FontAtlas, uv.xy); }
+void main() { colour = LetterWithRim(_FontAtlas, uv.xy); }

@@ -1,6 +1,6 @@
 //@ queue 3000
 //@ cull off
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
-void main() { colour = MainPicture() * tint; }
+void main() { colour = MainTextureColour() * tint; }

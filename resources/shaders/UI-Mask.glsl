@@ -1,10 +1,10 @@
 //@ queue 3000
 //@ cull off
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
-// Writes the shape of a picture to the stencil buffer.
+// Writes a mask to the stencil buffer: the parts of a picture with an opacity of at least 0.5.
 void main() {
-  if (MainPicture().a * tint.a < 0.5) discard;
+  if (MainTextureColour().a * tint.a < 0.5) discard;
   colour = tint;
 }

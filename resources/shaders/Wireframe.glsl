@@ -2,14 +2,14 @@
 //@ cull off
 //@ include Placemark
 //@ vertex
-void main() { PlaceVertex(); }
+void main() { TransformVertex(); }
 //@ fragment
 // Draws a line along each edge of a triangle, where the coordinate of the opposite corner is 0.
 const float LINE_PIXELS = 1.5;
-const float FILL = 0.25;
+const float FILL_OPACITY = 0.25;
 void main() {
-  vec3 toEdges = NearnessToCorners();
-  vec3 pixels = toEdges / max(fwidth(toEdges), vec3(0.00001));
-  float line = clamp(LINE_PIXELS + 0.5 - min(pixels.x, min(pixels.y, pixels.z)), 0.0, 1.0);
-  colour = vec4(tint.rgb, tint.a * mix(FILL, 1.0, line) * Presence());
+  vec3 coordinates = BarycentricCoordinates();
+  vec3 pixelsToEdges = coordinates / max(fwidth(coordinates), vec3(0.00001));
+  float lineOpacity = clamp(LINE_PIXELS + 0.5 - min(pixelsToEdges.x, min(pixelsToEdges.y, pixelsToEdges.z)), 0.0, 1.0);
+  colour = vec4(tint.rgb, tint.a * mix(FILL_OPACITY, 1.0, lineOpacity) * OpacityAfterClipping());
 }

@@ -27,39 +27,43 @@ IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
 
 void Adjustment::AdjustCalibration() {
   _log->LogInfo("FSM ACTION Adjust calibration.");
-  auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  if (accuracy.GetCurrentState() != AccuracyState::ErrorAccuracy)
+  auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  if (accuracyManager.GetCurrentState() != AccuracyState::ErrorAccuracy)
     return TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
-  const bool hasDrifted = accuracy.HasSceneDrifted(), isHeadingWrong = hasDrifted && IsSceneHeadingWrong();
-  if (const auto position = FindAccuratePosition()) {
+  const bool hasSceneDrifted = accuracyManager.HasSceneDrifted(),
+             isHeadingWrong = hasSceneDrifted && IsSceneHeadingWrong();
+  if (const auto gnssPosition = FindAccurateGnssPosition()) {
     if (!CheckTrackingSince(CurrentClock().MonotonicSeconds() - MAX_FIX_DELAY_SECONDS)) return;
-    SingletonOf<SceneLoading>().UpdateUserLocation(*position);
-    if (isHeadingWrong) accuracy.MarkSceneUncertain();  // the fix has corrected the position, but not the heading
-    accuracy.MarkPositionReliable();
-    return accuracy.ResetAccuracy();
+    SingletonOf<SceneLoading>().UpdateUserLocation(*gnssPosition);
+    // Marks a wrong heading as uncertain, because the fix corrects only the position.
+    if (isHeadingWrong) accuracyManager.MarkSceneUncertain();
+    accuracyManager.MarkPositionReliable();
+    return accuracyManager.ResetAccuracy();
   }
-  // Opening the screen "Adjust" corrects nothing yet, so a drifted scene is marked as uncertain.
+  // If the scene has drifted, marks its position as uncertain, and also its heading if that is wrong. The user can
+  // correct both on the next screen.
   if (isHeadingWrong)
-    accuracy.MarkSceneUncertain();
+    accuracyManager.MarkSceneUncertain();
   else
-    hasDrifted ? accuracy.MarkPositionUncertain() : accuracy.ResetAccuracy();
+    hasSceneDrifted ? accuracyManager.MarkPositionUncertain() : accuracyManager.ResetAccuracy();
   TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
 }
 
 // Ignores fixes from before an interruption of tracking, because the user's path since then is unknown. Also ignores
 // fixes without a timestamp if the phone has moved in the last 2 s: they may be late.
-std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
-  constexpr double MAX_MOVEMENT_METRES = 0.2;
-  const auto& locator = SingletonOf<PhoneLocator>();
+std::optional<GeoCoordinate> Adjustment::FindAccurateGnssPosition() const {
+  constexpr double MAX_PHONE_MOVEMENT_METRES = 0.2;
+  const auto& phoneLocator = SingletonOf<PhoneLocator>();
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double sufficientAccuracy = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
   if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficientAccuracy) return {};
-  if (locator.IsReceiverLeftBehind() || locator.IsReceiverOverridden()) return {};
-  if (!fix.MetaInfo.Gga.FixTime && locator.MaxDistanceInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES) return {};
-  if (fix.MeasuredAt < locator.PathKnownSince()) return {};
-  // A car nearby disturbs the compass, so the scene's heading is used even if it is uncertain, unless it is clearly
-  // wrong.
-  return locator.LocatePhone(fix, IsSceneHeadingWrong() ? FindUserHeading() : TheUser().GetUserRotation())
+  if (phoneLocator.IsReceiverLeftBehind() || phoneLocator.MustIgnoreReceiver()) return {};
+  if (!fix.MetaInfo.Gga.FixTime &&
+      phoneLocator.MaxPhoneMovementInLast(MAX_FIX_DELAY_SECONDS) > MAX_PHONE_MOVEMENT_METRES)
+    return {};
+  if (fix.MeasuredAt < phoneLocator.PhonePathKnownSince()) return {};
+  // Uses the compass only if the scene's heading is clearly wrong, because cars disturb the compass.
+  return phoneLocator.LocatePhone(fix, IsSceneHeadingWrong() ? FindUserHeading() : TheUser().GetUserRotation())
       .IgnoreAltitude();
 }
 
@@ -67,36 +71,39 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
 
 bool Adjustment::IsPoleUsed() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  return options.IsFixedHeightEnabled && options.HeightOnPole();
+  return options.IsFixedHeightEnabled && options.PhoneHeightOnPole();
 }
 
-float Adjustment::ExpectedHeight() const {
-  return IsPoleUsed() ? *Main().CurrentOptions().HeightOnPole() : TheUser().GetUserHeight();
+float Adjustment::ExpectedCameraHeight() const {
+  return IsPoleUsed() ? *Main().CurrentOptions().PhoneHeightOnPole() : TheUser().GetUserHeight();
 }
 
 void Adjustment::CreateAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Create adjust calibration screen.");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   using Menu = AdjustmentCalibrationMenuController;
-  Menu& menu = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
-  _adjustmentScreen = &menu;
-  // If the scene turns clockwise, the user's heading decreases. The slider follows the heading, so the sign changes.
-  menu.Initialize({.HeightValue = ExpectedHeight() * 100,
-                   .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
-                   .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedHeight()); },
-                   .MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); },
-                   .MeasurementSystem = options.MeasurementSystem,
-                   .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
-                   .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
-  menu.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
-  menu.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
-  TriggerOn(menu.OnAdjusmentCalibrationMenuCloseReuested, MainSceneEvent::CloseAdjustCalibrationRequested);
-  menu.OnConfirmed.AddListener(this, &Adjustment::ConfirmScene);
-  menu.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
-  menu.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
-  menu.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
-  menu.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
-  menu.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
+  Menu& adjustmentScreen = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
+  _adjustmentScreen = &adjustmentScreen;
+  // The direction slider follows the user's heading. This heading decreases when the scene turns clockwise, so the sign
+  // of the scene's rotation is changed.
+  adjustmentScreen.Initialize(
+      {.CameraHeightCentimetres = ExpectedCameraHeight() * 100,
+       .SceneRotationDegrees = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
+       .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedCameraHeight()); },
+       .MeasurePhoneHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); },
+       .MeasurementSystem = options.MeasurementSystem,
+       .IsFixedHeightEnabled = options.IsFixedHeightEnabled,
+       .IsAutomaticVerticalDriftAdjustmentEnabled = options.IsAutoVerticalDriftAdjustmentEnabled});
+  adjustmentScreen.EnablePositionAdjustment(options.GnssMode != GnssMode::ExternalOnly);
+  adjustmentScreen.EnableHeightAdjustment(!IsPoleUsed() || options.IsAutoVerticalDriftAdjustmentEnabled);
+  TriggerEventWhen(adjustmentScreen.OnAdjusmentCalibrationMenuCloseReuested,
+                   MainSceneEvent::CloseAdjustCalibrationRequested);
+  adjustmentScreen.OnConfirmed.AddListener(this, &Adjustment::MarkPlausibleSceneReliable);
+  adjustmentScreen.OnRotationAdjustmentDone.AddListener(this, &Adjustment::RotationAdjustmentDone);
+  adjustmentScreen.OnHeightAdjustmentDone.AddListener(this, &Adjustment::HeightAdjustmentDone);
+  adjustmentScreen.OnAutoHeightButtonDoneEvent.AddListener(this, &Adjustment::AutoHeightAdjustmentDone);
+  adjustmentScreen.OnPositionAdjustmentDone.AddListener(this, &Adjustment::PositionAdjustmentDone);
+  adjustmentScreen.OnFixVerticalDriftRequested.AddListener(this, &Adjustment::FixElevation);
 }
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
@@ -104,18 +111,19 @@ void Adjustment::DestroyAdjustCalibrationScreen() {
   CloseScreen(_adjustmentScreen);
 }
 
-// The user has checked an uncertain scene, so it is reliable now. But if a fix contradicts its position, nothing
-// changes. If the compass contradicts its heading, only the position becomes reliable.
-void Adjustment::ConfirmScene() {
-  auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  if ((!accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain()) || !CheckTracking()) return;
-  const LocationEstimate estimate = LocateUser();
-  const double allowedError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
-  if (estimate.Source == LocationSource::Gnss &&
-      GeoCoordinate::Distance(estimate.Place, TheUser().GetUserLocation()) > allowedError)
+// Called when the user taps the tick. Marks an uncertain scene as reliable, with these exceptions:
+// - if tracking does not work, or if a fix contradicts the scene's position, nothing changes
+// - if the compass contradicts the scene's heading, only the position becomes reliable
+void Adjustment::MarkPlausibleSceneReliable() {
+  auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  if ((!accuracyManager.IsPositionUncertain() && !accuracyManager.IsHeadingUncertain()) || !CheckTracking()) return;
+  const LocationEstimate locationEstimate = LocateUser();
+  const double allowedPositionError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  if (locationEstimate.Source == LocationSource::Gnss &&
+      GeoCoordinate::Distance(locationEstimate.Position, TheUser().GetUserLocation()) > allowedPositionError)
     return;
-  accuracy.MarkPositionReliable();
-  if (!IsSceneHeadingWrong()) accuracy.MarkHeadingReliable();
+  accuracyManager.MarkPositionReliable();
+  if (!IsSceneHeadingWrong()) accuracyManager.MarkHeadingReliable();
 }
 
 // ---- corrections ----
@@ -128,40 +136,41 @@ void Adjustment::RotationAdjustmentDone(float deltaRotation) {
 }
 
 void Adjustment::HeightAdjustmentDone(float deltaHeight) {
-  const float metres = deltaHeight / 100;
-  TheUser().SetUserHeight(TheUser().GetUserHeight() + metres);
-  TheScene().LiftSceneRoot(-metres);
+  const float deltaHeightMetres = deltaHeight / 100;
+  TheUser().SetUserHeight(TheUser().GetUserHeight() + deltaHeightMetres);
+  TheScene().LiftSceneRoot(-deltaHeightMetres);
 }
 
-// "Ahead" is horizontal, even if the camera points down.
+// Moves the scene horizontally. The directions right and ahead depend on the camera's heading, but not on its tilt.
 void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
-  const Vector3 offset = FromEuler({0, MainCamera().Heading(), 0}) * deltaPosition;
-  MoveAlongTerrain([&] { TheScene().TranslateSceneRoot(offset, true); });
+  const Vector3 sceneMovement = FromEuler({0, MainCamera().Heading(), 0}) * deltaPosition;
+  MoveSceneAlongTerrain([&] { TheScene().TranslateSceneRoot(sceneMovement, true); });
   SingletonOf<PositionAccuracyManager>().MarkPositionReliable();
 }
 
 void Adjustment::AutoHeightAdjustmentDone(float height) {
-  constexpr float TOLERANCE = 0.0001f;  // metres; smaller errors of the scene's height are not corrected
-  const float drift = TheScene().ApplyMeasuredGround(height);
+  constexpr float HEIGHT_TOLERANCE = 0.0001f;  // metres; smaller errors of the scene's height are not corrected
+  const float verticalDrift = TheScene().ApplyClimbAndFindDrift(height);
   TheUser().SetUserHeight(height);
-  if (std::abs(drift) > TOLERANCE) StartRoutine(LiftScene(drift, height));
+  if (std::abs(verticalDrift) > HEIGHT_TOLERANCE) StartRoutine(LiftScene(verticalDrift, height));
 }
 
-Routine Adjustment::LiftScene(float drift, float userHeight) {
-  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres; if more is left, the screen receives the height again
-  co_yield TheScene().LiftSceneRootWithAnimation(drift);
+Routine Adjustment::LiftScene(float verticalDrift, float userHeight) {
+  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres; if more drift remains, the screen's height is updated
+  co_yield TheScene().LiftSceneRootWithAnimation(verticalDrift);
   if (_adjustmentScreen && std::abs(TheScene().GetVerticalDrift(userHeight)) > MAX_REMAINING_DRIFT)
     _adjustmentScreen->AutoHeightAdjustment(userHeight);
 }
 
 void Adjustment::FixElevation() {
-  if (const float drift = TheScene().ApplyMeasuredGround(TheUser().GetUserHeight()); drift != 0)
-    TheScene().LiftSceneRoot(drift);
+  if (const float verticalDrift = TheScene().ApplyClimbAndFindDrift(TheUser().GetUserHeight()); verticalDrift != 0)
+    TheScene().LiftSceneRoot(verticalDrift);
 }
 
-void Adjustment::MoveAlongTerrain(const std::function<void()>& moveScene) {
-  const bool isHeightCorrected = SingletonOf<LocationCorrections>().Orchestrator().IsArHeightCorrectionEnabled();
-  isHeightCorrected ? TheScene().MoveAlongGround(moveScene) : moveScene();
+void Adjustment::MoveSceneAlongTerrain(const std::function<void()>& moveScene) {
+  const bool isHeightCorrectionEnabled =
+      SingletonOf<LocationCorrections>().CorrectorsOrchestrator().IsArHeightCorrectionEnabled();
+  isHeightCorrectionEnabled ? TheScene().MoveAlongGround(moveScene) : moveScene();
 }
 
 // ---- the compass ----

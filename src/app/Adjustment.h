@@ -9,31 +9,34 @@ namespace plom {
 
 class Adjustment : public MainScenePart {
  public:
-  // Called by the button "Adjust". Opens the screen for corrections by hand. But if the scene is clearly in the wrong
-  // place, and FindAccuratePosition() returns a position, moves the scene by it instead. In that case, if tracking was
-  // lost in the last 2 s, only shows a warning.
+  // Handles a tap on the button "Adjust". If the scene is clearly in the wrong place, and there is an accurate fix,
+  // moves the scene so that the user is at the position of this fix. Otherwise lets the user correct the scene by hand.
+  // If tracking is lost, or was interrupted in the last 2 s, shows a warning instead of moving the scene.
   void AdjustCalibration();
-  std::optional<GeoCoordinate> FindAccuratePosition() const;  // by GNSS. Empty if there is no accurate, current fix
+  // Returns the user's position by GNSS, or nothing if there is no accurate and current fix.
+  std::optional<GeoCoordinate> FindAccurateGnssPosition() const;
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
 
-  // Corrections by the user: degrees, centimetres, and metres to the right (x) and ahead (z).
+  // These functions apply a correction: a rotation in degrees, a change of height in centimetres, or a movement in
+  // metres to the right (x) and ahead (z).
   void RotationAdjustmentDone(float deltaRotation);
   void HeightAdjustmentDone(float deltaHeight);
   void PositionAdjustmentDone(const Vector3& deltaPosition);
-  // Calls moveScene. If heights are corrected automatically, the camera keeps its height above the terrain.
-  void MoveAlongTerrain(const std::function<void()>& moveScene);
+  // Calls moveScene, which must move the scene horizontally. If tracking corrects heights, then lifts or lowers the
+  // scene, so that the camera keeps its height above the terrain.
+  void MoveSceneAlongTerrain(const std::function<void()>& moveScene);
 
   void ShowCompass();
-  void SetCompassState(bool isEnabled);  // switches the compass on or off, by the user's option
+  void SetCompassState(bool isEnabled);  // shows or hides the compass, by the user's option
   void HideCompass();
 
  private:
-  void ConfirmScene();
-  void AutoHeightAdjustmentDone(float height);
-  Routine LiftScene(float drift, float userHeight);
-  void FixElevation();
-  float ExpectedHeight() const;  // of the camera above the ground, in metres
+  void MarkPlausibleSceneReliable();
+  void AutoHeightAdjustmentDone(float height);  // height: from the ground to the camera, as measured, in metres
+  Routine LiftScene(float verticalDrift, float userHeight);
+  void FixElevation();                 // moves the scene's ground to the user's height below the camera
+  float ExpectedCameraHeight() const;  // metres above the ground: the phone's height on the pole, or the user's height
   bool IsPoleUsed() const;
 
   Ref<class AdjustmentCalibrationMenuController> _adjustmentScreen;

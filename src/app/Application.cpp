@@ -46,14 +46,14 @@
 namespace plom {
 namespace {
 
-LoaderController& BuildOverlays() {
-  const auto notifications = SceneObject::Create("Notifications");
-  BuildNotificationArea(AddRectangle(AddScreen(*notifications, ScreenLayer::Notifications), "Area"));
-  notifications->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+LoaderController& BuildNotificationsAndLoader() {
+  const auto notificationsObject = SceneObject::Create("Notifications");
+  BuildNotificationArea(AddRectangle(AddScreen(*notificationsObject, ScreenLayer::Notifications), "Area"));
+  notificationsObject->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
-// MobileMainSceneManager is last, so its state machine starts after the first frame of all other parts.
+// Adds MobileMainSceneManager last, because its state machine must start after the OnFirstFrame() of all other parts.
 void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
   scene.Add<PhoneLock>();
@@ -93,26 +93,28 @@ void BuildApplication(const ApplicationSetup& setup) {
     return std::make_unique<HttpEventPublisher>(host, AppSettings::Instance().BackendServerUrl, SessionProperties());
   });
 
-  const auto dynamicObjects = SceneObject::Create("DynamicObjects");
-  const auto sessionOrigin = SceneObject::Create("ArSessionOrigin");
-  BuildArCamera(*sessionOrigin);
-  BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
+  const auto dynamicObjectsParent = SceneObject::Create("DynamicObjects");
+  const auto arSessionOrigin = SceneObject::Create("ArSessionOrigin");
+  BuildArCamera(*arSessionOrigin);
+  BuildArPlanes(*arSessionOrigin, CurrentPhone().Ar);
   servicesObject->Add<DisplayOrientation>();
   servicesObject->Add<UserLocationManager>();
   servicesObject->Add<TrackingWatch>();
-  LoaderController& loader = BuildOverlays();
+  LoaderController& loadingIndicator = BuildNotificationsAndLoader();
   BuildSession(*SceneObject::Create("Session"));
-  BuildScene(&loader);
+  BuildScene(&loadingIndicator);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
-  // FindComponent() searches from the first object to the last, so the object with thousands of placemarks is last.
-  dynamicObjects->SetAsLastSibling();
+  // Moves the object with thousands of placemarks to the end, because FindComponent() searches the objects in order.
+  dynamicObjectsParent->SetAsLastSibling();
 }
 
 Vector3 AntennaOffset() {
-  static Ref<MobileMainSceneManager> main;  // cached, because simulated receivers call this function in every frame
-  if (!main) main = FindComponent<MobileMainSceneManager>();
-  const bool areOptionsLoaded = main && main->Options() && main->Options()->IsOptionsLoaded();
-  return (areOptionsLoaded ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
+  // Cached, because simulated receivers call this function in every frame.
+  static Ref<MobileMainSceneManager> mainSceneManager;
+  if (!mainSceneManager) mainSceneManager = FindComponent<MobileMainSceneManager>();
+  const bool areOptionsLoaded =
+      mainSceneManager && mainSceneManager->Options() && mainSceneManager->Options()->IsOptionsLoaded();
+  return (areOptionsLoaded ? mainSceneManager->CurrentOptions().AntennaPositionOffset : std::nullopt)
       .value_or(AntennaPositionOffset{})
       .Offset;
 }

@@ -12,8 +12,8 @@ struct ApplicationSetup {
 
 void BuildApplication(const ApplicationSetup& setup = {});
 
-// Returns the antenna's position relative to the phone, as set in the options. In metres: x right, y up, z ahead. The
-// simulated receivers put their antenna there.
+// Returns the antenna's position relative to the phone, as set in the options, in metres: x right, y up, z ahead. The
+// simulated receivers put their antenna at this position.
 Vector3 AntennaOffset();
 
 }  // namespace plom

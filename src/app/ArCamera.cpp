@@ -12,13 +12,14 @@ class ArCamera : public Component {
  public:
   void OnFirstFrame() override { CurrentPhone().Ar->Start(); }
   void OnEveryFrame() override {
-    const IArSession& session = *CurrentPhone().Ar;
-    const Pose pose = session.CameraPose();
+    const IArSession& arSession = *CurrentPhone().Ar;
+    const Pose pose = arSession.CameraPose();
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    const Vector2 screen = ScreenSize();  // videos with another aspect ratio are cropped from the screen's picture
-    camera.Projection = session.CameraProjection(screen.x / screen.y, camera.NearMetres, camera.FarMetres);
+    // Uses the screen's aspect ratio. For videos with another aspect ratio, Camera crops this projection.
+    const Vector2 screenSize = ScreenSize();
+    camera.Projection = arSession.CameraProjection(screenSize.x / screenSize.y, camera.NearMetres, camera.FarMetres);
   }
 };
 

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Creates the camera as "MainCamera", a child of origin. Tracking starts in its first frame.
+// Creates the camera as "MainCamera", a child of origin. Tracking starts in the camera's first frame.
 void BuildArCamera(SceneObject& origin);
 
 }  // namespace plom

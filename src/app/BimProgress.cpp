@@ -9,11 +9,11 @@ namespace plom {
 void BimProgress::OnCreated() {
   _progressManager = &Object().Add<BimLoadProgressManager>();
   _progressManager->OnShowDetailsRequested.AddListener(this, [this] {
-    if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::BimProgressDetailsRequested)) return;
+    if (!Main().CanSelectObjects() || !Main().HasTransitionFor(MainSceneEvent::BimProgressDetailsRequested)) return;
     SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
-  TriggerOn(_progressManager->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
+  TriggerEventWhen(_progressManager->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
 }
 
 void BimProgress::ShowBimProgressDetails() {

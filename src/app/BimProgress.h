@@ -1,4 +1,4 @@
-// Shows the progress of the 3D models (BIM) that are being loaded.
+// Shows the progress of loading building models (BIM), and its details.
 #pragma once
 
 #include "IBimLoadProgressManager.h"

@@ -24,56 +24,56 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
   Destroy(_calibrationObject);
   SetSceneVisible(false);
   _cancelationEvent = cancelationEvent;
-  _isHeightReported = false;
-  if (!_isUnattended) return ShowScreen();
+  _isHeightMessageShown = false;
+  if (!_isUnattended) return OpenCalibrationScreen();
   _calibrationObject = SceneObject::Create("Calibration");
   AddToRoot(*_calibrationObject);
   _calibrationObject->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(
       this, &Calibrations::CalibrationFinished);
 }
 
-void Calibrations::ShowScreen() {
-  CurrentPhone().Ar->SetPlaneDetection(true);
+void Calibrations::OpenCalibrationScreen() {
+  CurrentPhone().Ar->SetPlaneDetectionEnabled(true);
   _previousUserHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
-  MeasureUserHeight();
-  auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
-  _calibrationObject = &calibration.Object();
-  const Positions& positions = SingletonOf<Positions>();
-  const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
-  calibration.Init({.TimeMachine = positions.GetTimeMachine(),
-                    .AntennaOffsetDetector = positions.Antenna(),
-                    .ApplicationOptionsManager = Main().Options(),
-                    .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
-                    .LocationCorrectors = &corrections.CorrectionEvents(),
-                    .GnssBubbleStateController = corrections.BubbleState()});
-  calibration.OnCalibrationFinished.AddListener(this, &Calibrations::CalibrationFinished);
-  TriggerOn(calibration.OnCalibrationCanceled, _cancelationEvent);
-  calibration.StartCalibration(!IsFirstCalibrationWasDone());
+  StoreMeasuredUserHeight();
+  auto& calibrationManager = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
+  _calibrationObject = &calibrationManager.Object();
+  const Positions& positionsPart = SingletonOf<Positions>();
+  const LocationCorrections& locationCorrections = SingletonOf<LocationCorrections>();
+  calibrationManager.Init({.TimeMachine = positionsPart.GetTimeMachine(),
+                           .AntennaOffsetDetector = positionsPart.GetAntennaOffsetDetector(),
+                           .ApplicationOptionsManager = Main().Options(),
+                           .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
+                           .LocationCorrectors = &locationCorrections.CorrectionEvents(),
+                           .GnssBubbleStateController = locationCorrections.BubbleState()});
+  calibrationManager.OnCalibrationFinished.AddListener(this, &Calibrations::CalibrationFinished);
+  TriggerEventWhen(calibrationManager.OnCalibrationCanceled, _cancelationEvent);
+  calibrationManager.StartCalibration(!IsFirstCalibrationWasDone());
 }
 
-void Calibrations::MeasureUserHeight() {
-  const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
-  if (!height) return;
-  SingletonOf<IUserLocationManager>().SetUserHeight(*height);
-  if (!std::exchange(_isHeightReported, true))
+void Calibrations::StoreMeasuredUserHeight() {
+  const auto userHeight = SingletonOf<LocationCorrections>().MeasurePhoneHeight();
+  if (!userHeight) return;
+  SingletonOf<IUserLocationManager>().SetUserHeight(*userHeight);
+  if (!std::exchange(_isHeightMessageShown, true))
     NotifyUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
 }
 
 void Calibrations::CalibrationFinished(const CalibrationResult& result) {
   _previousUserHeight.reset();
-  MeasureUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
+  StoreMeasuredUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
-  _result = result;
+  _calibrationResult = result;
   SingletonOf<SceneLoading>().SetStartLocation(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }
 
-void Calibrations::TrustCalibration() {
-  SingletonOf<LocationCorrections>().Calibrated();
-  auto& accuracy = SingletonOf<Positions>().Accuracy();
-  accuracy.MarkSceneUncertain();
-  if (_result.IsPositionKnown) accuracy.MarkPositionReliable();
-  if (_result.IsHeadingKnown) accuracy.MarkHeadingReliable();
+void Calibrations::SetSceneReliability() {
+  SingletonOf<LocationCorrections>().OnCalibrated();
+  auto& accuracyManager = SingletonOf<Positions>().Accuracy();
+  accuracyManager.MarkSceneUncertain();
+  if (_calibrationResult.IsPositionReliable) accuracyManager.MarkPositionReliable();
+  if (_calibrationResult.IsHeadingReliable) accuracyManager.MarkHeadingReliable();
 }
 
 void Calibrations::DestroyCalibrationSystem() {
@@ -84,18 +84,19 @@ void Calibrations::DestroyCalibrationSystem() {
   SetSceneVisible(true);
 }
 
-// The scene is hidden during the calibration, as its pipes may be in the wrong place: the user might align the map with
-// them. It stays loaded.
+// Shows or hides the scene and its markers. They are hidden during the calibration, because the user might align the
+// map with pipes that are in the wrong place. The scene stays loaded.
 void Calibrations::SetSceneVisible(bool isVisible) const {
   SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().SetActive(isVisible);
-  auto& markers = SingletonOf<SceneMarkers>();
+  auto& sceneMarkers = SingletonOf<SceneMarkers>();
   const bool areMarkersVisible = isVisible && IsFirstCalibrationWasDone();
-  areMarkersVisible ? markers.ShowMarkers() : markers.HideMarkers();
+  areMarkersVisible ? sceneMarkers.ShowMarkers() : sceneMarkers.HideMarkers();
 }
 
 bool Calibrations::IsFirstCalibrationWasDone() const {
-  bool isDone = false;
-  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isDone) && isDone;
+  bool isFirstCalibrationMade = false;
+  return ExecutionContext::Instance().TryGetProperty("FirstCalibrationMade", isFirstCalibrationMade) &&
+         isFirstCalibrationMade;
 }
 
 void Calibrations::CheckCalibration() {

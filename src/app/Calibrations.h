@@ -1,4 +1,4 @@
-// Runs the calibration: it finds the user's position and heading, and the scene is placed by them.
+// Runs the calibration, which finds the user's position and heading. The scene is then loaded and placed there.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -14,28 +14,28 @@ class Calibrations : public MainScenePart {
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
-  void ResumeCalibration() { Start(_cancelationEvent); }  // restarts it after the screen for adding a company closes
+  void RestartCalibration() { Start(_cancelationEvent); }  // after the user has tried to add a company
   void DestroyCalibrationSystem();
-  // Marks the scene's position and heading as reliable, unless the calibration could not find them. Call it after
-  // SceneLoading::LoadScene().
-  void TrustCalibration();
+  // Marks the scene's position and heading as reliable if the calibration has found them, otherwise as uncertain. Call
+  // this after SceneLoading::LoadScene().
+  void SetSceneReliability();
 
   bool IsFirstCalibrationWasDone() const;
-  void CheckCalibration();   // when the map is closed: opens the scene, or the calibration if there was none yet
-  void MeasureUserHeight();  // does nothing if tracking cannot measure it
+  void CheckCalibration();         // opens the scene or, if there was no calibration yet, the calibration
+  void StoreMeasuredUserHeight();  // does nothing if the measured height is missing or implausible
 
  private:
   void Start(MainSceneEvent cancelationEvent);
-  void ShowScreen();
+  void OpenCalibrationScreen();
   void CalibrationFinished(const CalibrationResult& result);
   void SetSceneVisible(bool isVisible) const;
 
   const bool _isUnattended;
   MainSceneEvent _cancelationEvent = MainSceneEvent::SceneCalibrationCancelRequested;
-  std::optional<float> _previousUserHeight;  // restored unless the calibration is finished
+  std::optional<float> _previousUserHeight;  // restored if the calibration ends without a result
   Ref<SceneObject> _calibrationObject;
-  CalibrationResult _result;
-  bool _isHeightReported = false;  // the user has been informed that the height was measured
+  CalibrationResult _calibrationResult;
+  bool _isHeightMessageShown = false;  // the message about the measured height appears only once per calibration
 };
 
 }  // namespace plom

@@ -8,24 +8,24 @@
 namespace plom {
 
 void DataCollectionScreens::OnCreated() {
-  _templates = &SceneObject::Create("Templates")->Add<TemplatesCacheProvider>();
+  _templatesProvider = &SceneObject::Create("Templates")->Add<TemplatesCacheProvider>();
 }
 
 void DataCollectionScreens::LoadTemplatesCacheForCompany() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  if (!_templates->IsTemplatesLoaded(*company))
-    RunCoroutine(AsTask(_templates->GetTemplatesForCompany(*company)), *this);
+  if (!_templatesProvider->IsTemplatesLoaded(*company))
+    RunCoroutine(AsTask(_templatesProvider->GetTemplatesForCompany(*company)), *this);
 }
 
 void DataCollectionScreens::ShowDataCollectionScreen() {
   _log->LogInfo("FSM ACTION Show data collection screen.");
   Destroy(_dataCollectionMenu);
-  auto& menu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
-  _dataCollectionMenu = &menu.Object();
-  TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
-  menu.Initialize(*_templates, Main().Options(), &SingletonOf<IArPlaneDetector>());
-  auto& corrections = SingletonOf<LocationCorrections>();
-  menu.ShowAccuracy(corrections.CorrectionEvents(), corrections.BubbleState());
+  auto& dataCollectionMenu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
+  _dataCollectionMenu = &dataCollectionMenu.Object();
+  TriggerEventWhen(dataCollectionMenu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
+  dataCollectionMenu.Initialize(*_templatesProvider, Main().Options(), &SingletonOf<IArPlaneDetector>());
+  auto& locationCorrections = SingletonOf<LocationCorrections>();
+  dataCollectionMenu.ShowAccuracyBubbles(locationCorrections.CorrectionEvents(), locationCorrections.BubbleState());
 }
 
 void DataCollectionScreens::HideDataCollectionScreen() {

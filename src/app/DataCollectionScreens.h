@@ -15,7 +15,7 @@ class DataCollectionScreens : public MainScenePart {
   void HideDataCollectionScreen();
 
  private:
-  Ref<TemplatesCacheProvider> _templates;
+  Ref<TemplatesCacheProvider> _templatesProvider;
   Ref<SceneObject> _dataCollectionMenu;
 };
 

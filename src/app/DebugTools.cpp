@@ -24,26 +24,26 @@ void DebugTools::OpenDebugMenu() {
   _log->LogInfo("FSM ACTION Open debug menu.");
   if (_debugMenu) return _debugMenu->Show();
   _debugMenu = &OpenScreen<DebugMenuController>(&BuildDebugMenu, "DebugMenu");
-  TriggerOn(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
-  TriggerOn(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
-  TriggerOn(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
-  TriggerOn(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
-  TriggerOn(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
-  TriggerOn(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
-  TriggerOn(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
-  TriggerOn(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
-  TriggerOn(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
-  TriggerOn(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
-  TriggerOn(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
+  TriggerEventWhen(_debugMenu->LogConsoleSwitchRequested, MainSceneEvent::LogConsoleSwitchRequested);
+  TriggerEventWhen(_debugMenu->DebugInfoSwitchRequested, MainSceneEvent::DebugInfoSwitchRequested);
+  TriggerEventWhen(_debugMenu->CloseRequested, MainSceneEvent::CloseDebugMenuRequested);
+  TriggerEventWhen(_debugMenu->SignInRequested, MainSceneEvent::SignInByDeviceIdRequested);
+  TriggerEventWhen(_debugMenu->GnssDataRequested, MainSceneEvent::GnssInfoRequested);
+  TriggerEventWhen(_debugMenu->SignOutRequested, MainSceneEvent::SignOutRequested);
+  TriggerEventWhen(_debugMenu->ShowPlanesRequested, MainSceneEvent::VisualizePlanesRequested);
+  TriggerEventWhen(_debugMenu->HighlightSurfaceRequested, MainSceneEvent::SurfaceHighlightRequested);
+  TriggerEventWhen(_debugMenu->CalibrationInfoRequested, MainSceneEvent::CalibrationInfoRequested);
+  TriggerEventWhen(_debugMenu->UserLocationRequested, MainSceneEvent::UserLocationRequested);
+  TriggerEventWhen(_debugMenu->CorrectorsDebugStateChanged, MainSceneEvent::LocationCorrectionDebugStateChanged);
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
     WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // applies to all calibrations that start later
-    if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
-      walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
-    _debugMenu->ShowBearingLimit(degrees);
+    if (auto* directionCalibration = FindComponent<WorldDirectionCalibrationController>(true))
+      directionCalibration->SetCurrentBearingAccuracyLimitDegrees(degrees);
+    _debugMenu->MarkBearingLimit(degrees);
   });
-  _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
+  _debugMenu->MarkBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
 }
 
 void DebugTools::CloseDebugMenu() {
@@ -64,20 +64,21 @@ void DebugTools::OpenOrCloseDebugInfoMenu() {
 void DebugTools::HighlightSurface() {
   constexpr Colour GREEN{0, 1, 0, 1};
   _log->LogInfo("FSM ACTION Highlight surface");
-  Material& surface = *SingletonOf<SceneManager>().GetLandscapeProvider().Materials().Default;
-  surface.SetMainColour(surface.MainColour() == CLEAR ? GREEN : CLEAR);
+  Material& surfaceMaterial = *SingletonOf<SceneManager>().GetLandscapeProvider().TileMaterials().Default;
+  surfaceMaterial.SetMainColour(surfaceMaterial.MainColour() == TRANSPARENT ? GREEN : TRANSPARENT);
 }
 
 void DebugTools::ShowCalibrationDebugInfo() {
   _log->LogInfo("FSM ACTION Show calibration info");
-  if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true)) walk->ShowInfoPanel();
+  if (auto* directionCalibration = FindComponent<WorldDirectionCalibrationController>(true))
+    directionCalibration->ShowInfoPanel();
 }
 
 void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
-  if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
-    calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
-  SingletonOf<LocationCorrections>().Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
+  if (auto* calibrationManager = FindComponent<MobileCalibrationManager>(true))
+    calibrationManager->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
+  SingletonOf<LocationCorrections>().CorrectorsOrchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
 std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {
@@ -88,8 +89,8 @@ void DebugTools::OnEveryFrame() {
   if (!_debugInfoPanel->IsShown()) return;
   const SceneObject& camera = Camera::Main()->Object();
   _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
-  const ArTrackingState state = CurrentPhone().Ar->State();
-  _debugInfoPanel->DisplayTrackingState(ToText(state), state == ArTrackingState::SessionTracking);
+  const ArTrackingState trackingState = CurrentPhone().Ar->State();
+  _debugInfoPanel->DisplayTrackingState(ToText(trackingState), trackingState == ArTrackingState::SessionTracking);
   if (IsTimerRunning("UpdatePositionAndHeight")) return;
   StartTimer("UpdatePositionAndHeight", 0.3, [this] {
     LogCurrentGeoPosition();
@@ -106,9 +107,9 @@ void DebugTools::LogCurrentGeoPosition() const {
 }
 
 void DebugTools::LogUserHeight() const {
-  const float height = SingletonOf<UserLocationManager>().GetUserHeight();
-  const float drift = SingletonOf<SceneManager>().GetVerticalDrift(height);
-  _debugInfoPanel->DisplayHeightInfo(height, height + drift, drift);
+  const float userHeight = SingletonOf<UserLocationManager>().GetUserHeight();
+  const float verticalDrift = SingletonOf<SceneManager>().GetVerticalDrift(userHeight);
+  _debugInfoPanel->DisplayHeightInfo(userHeight, userHeight + verticalDrift, verticalDrift);
 }
 
 }  // namespace plom

@@ -19,15 +19,16 @@ class DebugTools : public MainScenePart {
   void CloseDebugMenu();
   void OpenOrCloseLogConsole();
   void OpenOrCloseDebugInfoMenu();
-  void HighlightSurface();
+  void HighlightSurface();  // colours the ground green, or makes it transparent again
   void ShowCalibrationDebugInfo();
-  void ChangeCorrectorsOrchestratorDebugState();
+  void ChangeCorrectorsOrchestratorDebugState();  // applies the correctors' settings from the debug menu
 
-  // Settings of the location correctors, from the debug menu. If it was never opened, the default settings.
+  // Returns the settings of the location correctors that were chosen in the debug menu, or the default settings.
   std::shared_ptr<const DebugState> CorrectorsDebugState() const;
   DebugInfoPanelController& InfoPanel() const { return *_debugInfoPanel; }
 
  private:
+  // Both functions show their values on the debug info panel, and write nothing to the log.
   void LogCurrentGeoPosition() const;
   void LogUserHeight() const;
 

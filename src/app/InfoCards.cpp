@@ -15,18 +15,18 @@
 namespace plom {
 namespace {
 
-// Returns the record of the selected placemark or model element. Null if there is none.
+// Returns the record of the selected placemark or element of a building model. Null if nothing is selected.
 PlacemarkPtr SelectedRecord() {
   const auto& selector = SingletonOf<IPlacemarkSelector>();
   if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
-  const Ref<PlacemarkController> part = selector.GetCurrentBimModel();
-  return part ? part->PlacemarkViewModel : nullptr;
+  const Ref<PlacemarkController> bimElement = selector.GetCurrentBimModel();
+  return bimElement ? bimElement->PlacemarkViewModel : nullptr;
 }
 
-// Compares the ids, because the scene may have been reloaded and has new records then.
+// Compares ids instead of pointers, because reloading the scene creates new records.
 bool IsSelected(const PlacemarkPtr& placemark) {
-  const PlacemarkPtr selected = SelectedRecord();
-  return selected && selected->UniqueId() == placemark->UniqueId();
+  const PlacemarkPtr selectedRecord = SelectedRecord();
+  return selectedRecord && selectedRecord->UniqueId() == placemark->UniqueId();
 }
 
 }  // namespace
@@ -43,68 +43,74 @@ void InfoCards::ShowInfoCard() {
   if (!selectedRecord) return CloseInfocard();
   auto recordTask = AsTask(selectedRecord->GeometryType == GeometryType::Mesh ? GetBimElement(selectedRecord)
                                                                               : GetPlacemark(selectedRecord));
-  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  recordTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selectedRecord](const auto& task) mutable {
-    overlay = nullptr;
-    PlacemarkLoaded(task, selectedRecord);
-  });
+  const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
+  recordTask.ContinueWith(
+      [this, loaderToken = ShowLoaderUntilReleased(loadingIndicator), selectedRecord](const auto& task) mutable {
+        loaderToken = nullptr;
+        PlacemarkLoaded(task, selectedRecord);
+      });
   RunCoroutine(recordTask, *this);
 }
 
-RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selected) const {
-  return _placemarkApiFacade->GetPlacemark(selected->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(),
-                                           selected->DataSourceSlug, selected->Id);
+RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selectedRecord) const {
+  return _placemarkApiFacade->GetPlacemark(selectedRecord->CompanySlug,
+                                           ExecutionContext::Instance().ActiveCompanyTeamSlug(),
+                                           selectedRecord->DataSourceSlug, selectedRecord->Id);
 }
 
-RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) const {
+RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selectedRecord) const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto elementTask =
-      AsTask(_bimApiClient->GetElementData(company->Slug, company->TeamSlug, selected->ExternalId, selected->Id));
-  co_yield elementTask.Run();
-  const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
-  record->Id = record->Title = selected->Id;
-  record->ExternalId = selected->ExternalId;
-  record->LayerName = selected->LayerName;
-  record->GeometryType = GeometryType::Mesh;
-  for (const auto& [name, value] : elementTask.Result().Attributes) record->DescriptionData.push_back({name, value});
-  if (record->DescriptionData.empty()) {
-    record->DescriptionData.push_back({Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
-                                       Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
-    if (record->LayerName.empty())
-      record->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
+  const auto bimElementTask = AsTask(
+      _bimApiClient->GetElementData(company->Slug, company->TeamSlug, selectedRecord->ExternalId, selectedRecord->Id));
+  co_yield bimElementTask.Run();
+  const PlacemarkFullPtr elementRecord = std::make_shared<PlacemarkFullDataViewModel>();
+  elementRecord->Id = elementRecord->Title = selectedRecord->Id;
+  elementRecord->ExternalId = selectedRecord->ExternalId;
+  elementRecord->LayerName = selectedRecord->LayerName;
+  elementRecord->GeometryType = GeometryType::Mesh;
+  for (const auto& [name, value] : bimElementTask.Result().Attributes)
+    elementRecord->DescriptionData.push_back({name, value});
+  if (elementRecord->DescriptionData.empty()) {
+    elementRecord->DescriptionData.push_back(
+        {Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
+         Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
+    if (elementRecord->LayerName.empty())
+      elementRecord->LayerName = Localise("MobileInfocard/mobile_infocard_bim_noattributes_header");
   }
-  co_yield record;
+  co_yield elementRecord;
 }
 
-// Opens the card of the loaded placemark or reports the failure, if the placemark is still selected.
-void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
-  if (!IsSelected(selected)) return;
-  if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
-  ReportOutcome(loading.Exception(), "", "SystemMessages/create_infocard_failed");
+// Opens the card of the loaded placemark. If loading has failed, reports this and deselects the placemark. Does nothing
+// if the placemark is no longer selected.
+void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const PlacemarkPtr& selectedRecord) {
+  if (!IsSelected(selectedRecord)) return;
+  if (!recordTask.IsFaulted()) return CreateInfocard(recordTask.Result());
+  ReportOutcome(recordTask.Exception(), "", "SystemMessages/create_infocard_failed");
   auto& selector = SingletonOf<IPlacemarkSelector>();
   const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark();
   selector.DeselectPlacemark();
-  if (placemark && IsRecordDeleted(loading.Exception())) RemoveDeletedPlacemark(*placemark);
+  if (placemark && IsRecordDeleted(recordTask.Exception())) RemoveDeletedPlacemark(*placemark);
 }
 
-// A colleague has deleted the placemark on the server. Removes it from the map and the scene, too.
+// Called if the placemark was deleted on the server. Removes it from the map and the scene, too.
 void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
-  auto& placemarks = SingletonOf<IPlacemarksManager>();
-  placemarks.DeletePlacemark(placemark);
-  placemarks.ReloadLayer(record.SceneLayer);
+  auto& placemarksManager = SingletonOf<IPlacemarksManager>();
+  placemarksManager.DeletePlacemark(placemark);
+  placemarksManager.ReloadLayer(record.SceneLayer);
 }
 
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   const bool isPermissionsVisible = Main().Allows(Activity::EditingRecords);
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto imageTask = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
-  const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected = SelectedRecord(), placemark,
+  const Ref<ILoaderController> loadingIndicator = &SingletonOf<ILoaderController>();
+  imageTask.ContinueWith([this, loaderToken = ShowLoaderUntilReleased(loadingIndicator),
+                          selectedRecord = SelectedRecord(), placemark,
                           isPermissionsVisible](const auto& task) mutable {
-    overlay = nullptr;
-    if (!IsSelected(selected)) return;
+    loaderToken = nullptr;
+    if (!IsSelected(selectedRecord)) return;
     if (task.IsFaulted()) {
       NotifyUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());
@@ -120,22 +126,22 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
   auto& card = OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
   _infoCard = &card.Object();
   card.CloseInfocardRequested.AddListener(this, [this] { CloseInfocard(); });
-  TriggerOn(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
+  TriggerEventWhen(card.AdjustmentRequested, MainSceneEvent::AdjustmentRequested);
   card.CanselAdjustPlacemarkRequeseted.AddListener(this, [this] { ShowHighlightedPlacemark(); });
   card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
 }
 
-// Deselects the placemark, which usually closes the card. If nothing is selected or the placemark is being changed, the
-// card would stay open, so the event that closes it is triggered here.
+// Deselects the placemark, which usually triggers the event that closes the card. If nothing is selected, or if the
+// placemark is being changed, triggers this event itself.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const bool isBeingChanged = IsPlacemarkBeingChanged();
-  const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
-  if (isSelected) selector.DeselectPlacemark();
-  if (isBeingChanged || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+  const bool isPlacemarkBeingChanged = IsPlacemarkBeingChanged();
+  const bool isAnythingSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
+  if (isAnythingSelected) selector.DeselectPlacemark();
+  if (isPlacemarkBeingChanged || !isAnythingSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
 }
 
 void InfoCards::DestroyInfocard() {
@@ -144,14 +150,14 @@ void InfoCards::DestroyInfocard() {
 }
 
 bool InfoCards::IsPlacemarkBeingChanged() const {
-  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
+  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsRecordBeingChanged();
 }
 
-void InfoCards::ChangeHighlight(void (PlacemarkController::*change)()) const {
-  const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
-  if (!selected || !selected->PlacemarkController) return;
-  if (selected->PlacemarkViewModel->GeometryType == GeometryType::Line)
-    (selected->Placemark().Get<PlacemarkController>()->*change)();
+void InfoCards::CallMethodOfSelectedLine(void (PlacemarkController::*method)()) const {
+  const PlacemarkRefPtr selectedPlacemark = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+  if (!selectedPlacemark || !selectedPlacemark->PlacemarkController) return;
+  if (selectedPlacemark->PlacemarkViewModel->GeometryType == GeometryType::Line)
+    (selectedPlacemark->Placemark().Get<PlacemarkController>()->*method)();
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Shows the info card of the selected placemark or model element.
+// Shows the info card of the selected object: a placemark, or an element of a building model.
 #pragma once
 
 #include "BimApiClient.h"
@@ -15,22 +15,24 @@ class InfoCards : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
-  bool IsOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
+  bool IsCardOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
   // True while the user moves the placemark or edits its attributes, and while a change is being sent.
   bool IsPlacemarkBeingChanged() const;
-  void HideHighlightedPlacemark() { ChangeHighlight(&PlacemarkController::HideHighlightedPlacemark); }
+  void HideHighlightedPlacemark() { CallMethodOfSelectedLine(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:
-  RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selected) const;
-  // The server only has the attributes of a model element. The rest of the record is created here.
-  RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selected) const;
-  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected);
+  RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selectedRecord) const;
+  // Yields the record of a building model's element: its attributes from the server, the rest from selectedRecord.
+  RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selectedRecord) const;
+  void PlacemarkLoaded(const Task<PlacemarkFullPtr>& recordTask, const PlacemarkPtr& selectedRecord);
   static void RemoveDeletedPlacemark(const PlacemarkRef& placemark);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
+  // isPermissionsVisible: true if the card may offer "Edit" and "Delete".
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
-  void ShowHighlightedPlacemark() { ChangeHighlight(&PlacemarkController::ShowHighlightedPlacemark); }
-  void ChangeHighlight(void (PlacemarkController::*change)()) const;
+  void ShowHighlightedPlacemark() { CallMethodOfSelectedLine(&PlacemarkController::ShowHighlightedPlacemark); }
+  // Calls the method of the selected placemark if this is a line, such as a pipe.
+  void CallMethodOfSelectedLine(void (PlacemarkController::*method)()) const;
 
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

@@ -17,82 +17,87 @@ namespace plom {
 namespace {
 
 // Returns an invalid fix if the scene does not follow a receiver, or if the receiver is disconnected.
-GnssData ReadReceiver() {
-  auto& positions = SingletonOf<IGnssManager>();
+GnssData ReadReceiverFix() {
+  auto& gnssManager = SingletonOf<IGnssManager>();
   const bool isReceiverConnected =
-      positions.GetGnssMode() == GnssMode::ExternalOnly && positions.GetStatus() != GnssStatus::Disconnected;
-  return isReceiverConnected ? positions.ReadGnss() : GnssData();
+      gnssManager.GetGnssMode() == GnssMode::ExternalOnly && gnssManager.GetStatus() != GnssStatus::Disconnected;
+  return isReceiverConnected ? gnssManager.ReadGnss() : GnssData();
 }
 
-constexpr const char* RECEIVER_TIMEOUT = "ReceiverTimeout";  // name of the timer
+constexpr const char* FIX_TIMER = "ReceiverTimeout";
 
 }  // namespace
 
 LocationCorrections::LocationCorrections() {
-  const Positions& positions = SingletonOf<Positions>();
+  const Positions& positionsPart = SingletonOf<Positions>();
   _correctorsOrchestrator = CorrectorsOrchestratorFactory::Create(
-      &SingletonOf<IGnssManager>(), positions.GetTimeMachine(), positions.Antenna(),
+      &SingletonOf<IGnssManager>(), positionsPart.GetTimeMachine(), positionsPart.GetAntennaOffsetDetector(),
       &SingletonOf<UserLocationManager>(), &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(),
       &SingletonOf<ISpatialIntersectionDetector>());
   _correctionEvents = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_correctorsOrchestrator);
-  _gnssBubbleState = std::make_shared<GnssBubbleStateController>(positions.Undulation());
+  _gnssBubbleState = std::make_shared<GnssBubbleStateController>(positionsPart.GetUndulationDetector());
 }
 
 void LocationCorrections::OnFirstFrame() {
   _correctorsOrchestrator->OnReloadSceneRequested.AddListener(
-      this, [](const GeoCoordinate& user) { SingletonOf<SceneLoading>().UpdateSceneLocation(user); });
+      this, [](const GeoCoordinate& userLocation) { SingletonOf<SceneLoading>().UpdateSceneLocation(userLocation); });
   ApplicationOptionsManager& options = *Main().Options();
-  for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
-    changed->AddListener(this, [this](bool) {
+  for (auto* optionChangedEvent :
+       {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
+    optionChangedEvent->AddListener(this, [this](bool) {
       _correctorsOrchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsHeightCorrectionEnabled());
     });
-  options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { UpdateHeightSource(); });
-  options.OnGnssModeChanged.AddListener(this, [this](const auto&...) { UpdateHeightSource(); });
-  StartTimer("UpdateHeightSource", 1, 1, [this] { UpdateHeightSource(); });
-  DebugInfoPanelController* panel = &SingletonOf<DebugTools>().InfoPanel();
-  _correctionEvents->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
+  options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { UpdateAbsoluteHeightSource(); });
+  options.OnGnssModeChanged.AddListener(this, [this](const auto&...) { UpdateAbsoluteHeightSource(); });
+  StartTimer("UpdateHeightSource", 1, 1, [this] { UpdateAbsoluteHeightSource(); });
+  DebugInfoPanelController* debugInfoPanel = &SingletonOf<DebugTools>().InfoPanel();
+  _correctionEvents->OnPositionCorrected.AddListener(debugInfoPanel,
+                                                     &DebugInfoPanelController::UserGeoPositionChangedIndicator);
   _correctionEvents->OnDirectionCorrected.AddListener(
-      panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
-  _correctionEvents->OnArHeightCorrected.AddListener(panel,
-                                                     [panel](float) { panel->UserHeightChangedFromArIndicator(); });
-  _correctionEvents->OnGnssHeightCorrected.AddListener(panel,
+      debugInfoPanel, [debugInfoPanel](double, const GnssData&) { debugInfoPanel->UserRotationChangedIndicator(); });
+  _correctionEvents->OnArHeightCorrected.AddListener(
+      debugInfoPanel, [debugInfoPanel](float) { debugInfoPanel->UserHeightChangedFromArIndicator(); });
+  _correctionEvents->OnGnssHeightCorrected.AddListener(debugInfoPanel,
                                                        &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _correctionEvents->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().MarkHeadingReliable(); });
-  auto& tracking = SingletonOf<TrackingWatch>();
-  _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
+  auto& trackingWatch = SingletonOf<TrackingWatch>();
+  _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &trackingWatch] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
-    if (tracking.IsLost()) return;  // keeps waiting for the receiver: it has only moved the camera, not the scene
-    CancelTimer(RECEIVER_TIMEOUT);
-    tracking.IsReceiverAwaited = false;
+    // If tracking is lost, waits for another fix, because this fix has moved the camera instead of the scene.
+    if (trackingWatch.IsTrackingLost()) return;
+    CancelTimer(FIX_TIMER);
+    trackingWatch.WaitsForGnssFix = false;
   });
-  tracking.OriginChanged.AddListener(this, &LocationCorrections::TrackingOriginChanged);
-  tracking.RelocalisationFailed.AddListener(this, [this] {
-    if (!StartWaitingForReceiver()) MarkPositionUncertain();
+  trackingWatch.OriginChanged.AddListener(this, &LocationCorrections::HandleNewTrackingOrigin);
+  trackingWatch.RelocalisationFailed.AddListener(this, [this] {
+    if (!StartWaitingForFix()) ReportUncertainPosition();
   });
-  tracking.Jumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
+  trackingWatch.CameraJumped.AddListener(this, [this](const Vector3&) { StartWaitingForFix(); });
   _correctorsOrchestrator->Start();
 }
 
-void LocationCorrections::UpdateHeightSource() {
+void LocationCorrections::UpdateAbsoluteHeightSource() {
   constexpr double MAX_SECONDS_WITHOUT_HEIGHT = 10;
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const GnssData fix = ReadReceiver();
-  if (fix.IsValid() && fix.Altitude) _lastGnssHeightTime = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightTime = NEVER;  // other modes use no heights from GNSS
-  const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightTime + MAX_SECONDS_WITHOUT_HEIGHT;
+  const GnssData fix = ReadReceiverFix();
+  if (fix.IsValid() && fix.Altitude) _lastGnssHeightAt = fix.MeasuredAt;
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // other modes use no heights from GNSS
+  const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightAt + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
   scene.SetGnssHeightsAvailable(hasGnssHeights);
   scene.OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
   _correctorsOrchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
 }
 
-// Tracking has a new origin, and the scene has moved with it to a wrong place. A receiver corrects the position with
-// its next fix, and the heading after the user has walked some metres.
-void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // the position was chosen on the map, and is uncertain
+// Called when tracking has a new origin, which moves the scene to a wrong place. Before the first calibration, only
+// marks the position as uncertain. Later, marks the scene as uncertain and warns the user. If the scene follows a
+// receiver, then also rotates the scene to the compass heading, because the next fix corrects only the position. The
+// receiver corrects the heading only after the user has walked some metres.
+void LocationCorrections::HandleNewTrackingOrigin() {
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // only the user's position on the map is affected
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
@@ -102,23 +107,24 @@ void LocationCorrections::TrackingOriginChanged() {
     _sceneRotationRoutine = StartRoutine(RotateSceneToCompass());
 }
 
-// Called after a failed relocalisation or a jump of tracking. Waits until the receiver has measured the user's
-// position. In this time, CheckTracking() refuses input where the scene is visible and corrected, but not on the map or
-// during the calibration. Without a new fix within 3 s, the position becomes uncertain.
-bool LocationCorrections::StartWaitingForReceiver() {
-  constexpr double TIMEOUT = 3;  // seconds
+// Called after a failed relocalisation, or when the camera has jumped. Gives the receiver 3 s to measure the user's
+// position. If there is no new fix by then, marks the position as uncertain. During the wait, CheckTracking() refuses
+// the user's input in states that show and correct the scene, but not on the map or during the calibration.
+bool LocationCorrections::StartWaitingForFix() {
+  constexpr double FIX_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
-  auto& tracking = SingletonOf<TrackingWatch>();
-  tracking.IsReceiverAwaited = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
-  StartTimer(RECEIVER_TIMEOUT, TIMEOUT, [this, &tracking, since = tracking.SteadySince()] {
-    tracking.IsReceiverAwaited = false;
-    const GnssData fix = ReadReceiver();
-    if (!fix.IsValid() || fix.MeasuredAt <= since) MarkPositionUncertain();
-  });
+  auto& trackingWatch = SingletonOf<TrackingWatch>();
+  trackingWatch.WaitsForGnssFix = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
+  StartTimer(FIX_TIMER, FIX_TIMEOUT_SECONDS,
+             [this, &trackingWatch, stableTrackingSince = trackingWatch.StableTrackingSince()] {
+               trackingWatch.WaitsForGnssFix = false;
+               const GnssData fix = ReadReceiverFix();
+               if (!fix.IsValid() || fix.MeasuredAt <= stableTrackingSince) ReportUncertainPosition();
+             });
   return true;
 }
 
-void LocationCorrections::MarkPositionUncertain() {
+void LocationCorrections::ReportUncertainPosition() {
   SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning(
@@ -128,9 +134,9 @@ void LocationCorrections::MarkPositionUncertain() {
 }
 
 Routine LocationCorrections::RotateSceneToCompass() {
-  const Until trackingWorks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
-  co_yield trackingWorks;
-  const auto headingTask = AsTask(UnattendedCalibration::ReadHeading());
+  const Until untilTrackingWorks{[] { return SingletonOf<TrackingWatch>().IsTracking(); }};
+  co_yield untilTrackingWorks;
+  const auto headingTask = AsTask(UnattendedCalibration::ReadCompassHeading());
   co_yield headingTask.Run();
   SingletonOf<SceneManager>().RotateSceneRoot(
       static_cast<float>(headingTask.Result() - SingletonOf<UserLocationManager>().GetUserRotation()));
@@ -141,14 +147,14 @@ bool LocationCorrections::IsHeightCorrectionEnabled() const {
   return options.IsAutoVerticalDriftAdjustmentEnabled && !options.IsFixedHeightEnabled;
 }
 
-std::optional<float> LocationCorrections::MeasureHeight() const {
-  const auto measured = MeasureRawHeight();
-  return measured && measured->IsPlausible() ? std::optional(measured->AboveGround) : std::nullopt;
+std::optional<float> LocationCorrections::MeasurePhoneHeight() const {
+  const auto phoneHeight = MeasureUncheckedPhoneHeight();
+  return phoneHeight && phoneHeight->IsPlausible() ? std::optional(phoneHeight->AboveGround) : std::nullopt;
 }
 
 void LocationCorrections::InitHeightCorrectionState() {
   _correctorsOrchestrator->InitHeightCorrectionState(IsHeightCorrectionEnabled(), false);
-  UpdateHeightSource();
+  UpdateAbsoluteHeightSource();
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Runs the location correctors, which keep the scene in the right place while the user walks. Screens get the
-// correctors' events and the height of the phone here.
+// Runs the location correctors, which keep the scene in the right place while the user walks. Also measures the phone's
+// height, and provides the correctors' events.
 #pragma once
 
 #include "GnssAccuracyBubblesController.h"
@@ -10,31 +10,35 @@ namespace plom {
 
 class LocationCorrections : public MainScenePart {
  public:
-  LocationCorrections();  // the component Positions must exist
+  LocationCorrections();  // needs the component Positions
   void OnFirstFrame() override;
 
-  ILocationCorrectorsOrchestrator& Orchestrator() const { return *_correctorsOrchestrator; }
-  // The accuracy bubbles of all screens use these two objects.
+  ILocationCorrectorsOrchestrator& CorrectorsOrchestrator() const { return *_correctorsOrchestrator; }
+  // The accuracy bubbles of all screens share these two objects: the correctors' events, and the state of the bubbles.
   LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _gnssBubbleState; }
 
-  void InitHeightCorrectionState();  // applies the options for heights
-  // If the options require it, objects with an absolute height follow the receiver's heights, but only while it sends
-  // any.
-  void UpdateHeightSource();
-  // Measures the phone's height by tracking. Empty while tracking is lost, or has found no surface below the phone.
-  std::optional<PhoneHeight> MeasureRawHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
+  void InitHeightCorrectionState();  // applies the user's options for the correction of heights
+  // Selects how objects with an absolute height are corrected:
+  // - by the receiver's heights, if the user has chosen this, and the receiver has sent a height in the last 10 s
+  // - otherwise together with the ground
+  void UpdateAbsoluteHeightSource();
+  // Measures the phone's height by tracking, and does not check if the result is plausible. Empty while tracking is
+  // lost, or if tracking has found no surface below the phone.
+  std::optional<PhoneHeight> MeasureUncheckedPhoneHeight() const {
+    return _correctorsOrchestrator->MeasurePhoneHeight();
+  }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
-  std::optional<float> MeasureHeight() const;
-  void Calibrated() { _correctorsOrchestrator->Calibrated(); }
+  std::optional<float> MeasurePhoneHeight() const;
+  void OnCalibrated() { _correctorsOrchestrator->OnCalibrated(); }
   void ResumeLocationCorrections() { _correctorsOrchestrator->Resume(); }
   void PauseLocationCorrections() { _correctorsOrchestrator->Pause(); }
 
  private:
   bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights
-  void TrackingOriginChanged();
-  bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
-  void MarkPositionUncertain();
+  void HandleNewTrackingOrigin();
+  bool StartWaitingForFix();  // returns false if the scene does not follow a receiver
+  void ReportUncertainPosition();
   Routine RotateSceneToCompass();
 
   RoutineHandle _sceneRotationRoutine;
@@ -42,7 +46,7 @@ class LocationCorrections : public MainScenePart {
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _correctionEvents;
   std::shared_ptr<GnssBubbleStateController> _gnssBubbleState;
   static constexpr double NEVER = -std::numeric_limits<double>::infinity();
-  double _lastGnssHeightTime = NEVER;  // monotonic seconds
+  double _lastGnssHeightAt = NEVER;  // monotonic seconds
 };
 
 }  // namespace plom

@@ -26,51 +26,54 @@ void LocationLog::Start() {
 }
 
 void LocationLog::LogUserLocation() {
-  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres
+  constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres; ignores shorter movements
   if (Main().CurrentState() == MainSceneState::Authentication) return;  // no user is signed in
-  const Vector3 position = Camera::Main()->Object().Position();
-  const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
-  if (!hasMoved && !_log->IsTraceEnabled()) return;
-  _previousLoggedUserLocation = position;
-  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION, GetUserLocationInformation(DescribeLocation()));
+  const Vector3 cameraPosition = Camera::Main()->Object().Position();
+  const bool hasUserMoved = glm::distance(cameraPosition, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
+  if (!hasUserMoved && !_log->IsTraceEnabled()) return;
+  _previousLoggedUserLocation = cameraPosition;
+  Telemetry::Instance().Send(Constants::TelemetryEvents::USER_LOCATION,
+                             GetUserLocationInformation(CreateLocationReport()));
 }
 
 void LocationLog::ChangeTimeRate() {
-  constexpr double NORMAL = 1, FREQUENT = 0.3;  // seconds between two reports of the location
-  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == NORMAL ? FREQUENT : NORMAL;
+  constexpr double NORMAL_REPORT_PERIOD = 1, SHORT_REPORT_PERIOD = 0.3;  // seconds between two reports of the location
+  _timeRepeatRateLogUserLocation =
+      _timeRepeatRateLogUserLocation == NORMAL_REPORT_PERIOD ? SHORT_REPORT_PERIOD : NORMAL_REPORT_PERIOD;
   Start();
 }
 
 void LocationLog::WriteGnssDataToLog() {
-  const LogPtr log = LogManager::GetLogger("GnssInfoLogController");
-  const LocationReport report = DescribeLocation();
-  log->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
-                     _gnssManager->GetStatus());
+  const LogPtr gnssLog = LogManager::GetLogger("GnssInfoLogController");
+  const LocationReport report = CreateLocationReport();
+  gnssLog->LogInfoFormat("Used gnss device '{0}' id '{1}' status '{2}'", report.Device.Name, report.Device.Id,
+                         _gnssManager->GetStatus());
   std::vector<std::string> entries;
   for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
-  log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
-  const auto& service = CurrentPositioning().LocationService;
-  const LocationReading internal = service ? service->LastReading() : LocationReading{};
-  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
-                     internal.Latitude, internal.Longitude, internal.Altitude);
+  gnssLog->LogInfo("Gnss data meta info: " + Join(entries, "| "));
+  const auto& locationService = CurrentPositioning().LocationService;
+  const LocationReading phoneLocation = locationService ? locationService->LastReading() : LocationReading{};
+  gnssLog->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
+                         phoneLocation.Latitude, phoneLocation.Longitude, phoneLocation.Altitude);
 }
 
-LocationReport LocationLog::DescribeLocation() const {
+LocationReport LocationLog::CreateLocationReport() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
-  const UserLocationManager& user = SingletonOf<UserLocationManager>();
+  const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
   const bool isInPanorama =
       Main().Allows(Activity::ViewingRemotePlace);  // in a panorama, the scene is not at the user's real location
-  LocationReport report{
-      .WorldPosition = Camera::Main()->Object().Position(),
-      .Heading = user.GetUserRotation(),
-      .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
-      .UserLocation = isInPanorama ? SingletonOf<Panorama>().ActualUserLocation() : user.GetUserLocation(),
-      .Fix = _gnssManager->ReadGnss(),
-      .Device = _gnssManager->GetConnectedDevice(),
-      .GnssMode = options.GnssMode,
-      .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  report.FixAtPhone = SingletonOf<Positions>().Antenna()->ApplyOffset(ToGeoCoordinate(report.Fix), report.Heading);
+  LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
+                        .Heading = userLocationManager.GetUserRotation(),
+                        .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
+                        .UserLocation = isInPanorama ? SingletonOf<Panorama>().ActualUserLocation()
+                                                     : userLocationManager.GetUserLocation(),
+                        .Fix = _gnssManager->ReadGnss(),
+                        .Device = _gnssManager->GetConnectedDevice(),
+                        .GnssMode = options.GnssMode,
+                        .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
+  report.PhoneLocationByFix =
+      SingletonOf<Positions>().GetAntennaOffsetDetector()->ApplyOffset(ToGeoCoordinate(report.Fix), report.Heading);
   return report;
 }
 

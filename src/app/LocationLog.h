@@ -1,5 +1,5 @@
 // Sends the user's location to the organisation's telemetry while the user moves. Writes the newest fix to the log when
-// that is requested.
+// the user requests this in the debug menu.
 #pragma once
 
 #include "LocationReport.h"
@@ -17,11 +17,11 @@ class LocationLog : public MainScenePart {
  private:
   void Start();
   void LogUserLocation();
-  LocationReport DescribeLocation() const;
+  LocationReport CreateLocationReport() const;
 
   Ref<class GnssManager> _gnssManager;
   Vector3 _previousLoggedUserLocation{0};
-  double _timeRepeatRateLogUserLocation = 1;  // seconds
+  double _timeRepeatRateLogUserLocation = 1;  // seconds between two reports
 };
 
 }  // namespace plom

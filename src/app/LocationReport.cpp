@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-std::string SatelliteList(const std::vector<int>& satellites) {
+std::string JoinSatelliteNumbers(const std::vector<int>& satellites) {
   std::vector<std::string> numbers;
   for (const int satellite : satellites) numbers.push_back(std::to_string(satellite));
   return Join(numbers, ",");
@@ -15,15 +15,15 @@ std::string SatelliteList(const std::vector<int>& satellites) {
 }  // namespace
 
 JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
-  JsonMap<std::string> record;
+  JsonMap<std::string> textsByKey;
   const auto addValue = [&](const char* key, const FormatArgument& value) {
-    record.emplace_back(key, Format("{0}", value));
+    textsByKey.emplace_back(key, Format("{0}", value));
   };
   const auto addTime = [&](const char* key, const std::optional<Duration>& time) {
-    record.emplace_back(key, time ? DurationText(*time) : "");
+    textsByKey.emplace_back(key, time ? DurationText(*time) : "");
   };
   const GnssData& fix = report.Fix;
-  const GnssMetaInfo& meta = fix.MetaInfo;
+  const GnssMetaInfo& metaInfo = fix.MetaInfo;
   const Vector3& position = report.WorldPosition;
 
   addValue("Location", report.UserLocation);
@@ -35,53 +35,53 @@ JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
   addValue("GnssMode", report.GnssMode);
   addValue("GnssBearing", report.CompassHeading);
   addValue("GnssLocation", GeoCoordinate(fix.Latitude, fix.Longitude, fix.Altitude.value_or(0)));
-  addValue("GnssIsValid", meta.IsValid);
-  addValue("GnssHorizontalAccuracy", meta.HorizontalAccuracy);
-  addValue("GnssVerticalAccuracy", meta.VerticalAccuracy);
-  addValue("GnssHrms", meta.Hrms);
-  addValue("GnssVrms", meta.Vrms);
-  addValue("Gnss3Drms", meta.ThreeDrms);
-  addValue("GnssProviderName", meta.ProviderName);
-  addValue("GnssRawData", meta.RawData);
-  addValue("GnssIsEstimatedAccuracy", meta.IsEstimatedAccuracy);
+  addValue("GnssIsValid", metaInfo.IsValid);
+  addValue("GnssHorizontalAccuracy", metaInfo.HorizontalAccuracy);
+  addValue("GnssVerticalAccuracy", metaInfo.VerticalAccuracy);
+  addValue("GnssHrms", metaInfo.Hrms);
+  addValue("GnssVrms", metaInfo.Vrms);
+  addValue("Gnss3Drms", metaInfo.ThreeDrms);
+  addValue("GnssProviderName", metaInfo.ProviderName);
+  addValue("GnssRawData", metaInfo.RawData);
+  addValue("GnssIsEstimatedAccuracy", metaInfo.IsEstimatedAccuracy);
   addValue("GnssDataCreationTimeUtc", FormatTime(fix.CreationTimeUtc, "MM/dd/yyyy HH:mm:ss.ff"));
-  addValue("GnssLocationWithOffset", ToJson(report.FixAtPhone));
+  addValue("GnssLocationWithOffset", ToJson(report.PhoneLocationByFix));
   addValue("AntennaPositionOffset", ToJson(report.AntennaPositionOffset));
 
-  addTime("GnssGgaFixTime", meta.Gga.FixTime);
-  addValue("GnssGgaLatitude", meta.Gga.Latitude);
-  addValue("GnssGgaLongitude", meta.Gga.Longitude);
-  addValue("GnssGgaQuality", meta.Gga.Quality);
-  addValue("GnssGgaNumberOfSatellites", meta.Gga.NumberOfSatellites);
-  addValue("GnssGgaHdop", meta.Gga.Hdop);
-  addValue("GnssGgaAltitude", meta.Gga.Altitude);
-  addValue("GnssGgaAltitudeUnits", meta.Gga.AltitudeUnits);
-  addValue("GnssGgaHeightOfGeoid", meta.Gga.HeightOfGeoid);
-  addValue("GnssGgaHeightOfGeoidUnits", meta.Gga.HeightOfGeoidUnits);
-  addTime("GnssGgaTimeSinceLastDgpsUpdate", meta.Gga.TimeSinceLastDgpsUpdate);
-  addValue("GnssGgaDgpsStationId", meta.Gga.DgpsStationId);
+  addTime("GnssGgaFixTime", metaInfo.Gga.FixTime);
+  addValue("GnssGgaLatitude", metaInfo.Gga.Latitude);
+  addValue("GnssGgaLongitude", metaInfo.Gga.Longitude);
+  addValue("GnssGgaQuality", metaInfo.Gga.Quality);
+  addValue("GnssGgaNumberOfSatellites", metaInfo.Gga.NumberOfSatellites);
+  addValue("GnssGgaHdop", metaInfo.Gga.Hdop);
+  addValue("GnssGgaAltitude", metaInfo.Gga.Altitude);
+  addValue("GnssGgaAltitudeUnits", metaInfo.Gga.AltitudeUnits);
+  addValue("GnssGgaHeightOfGeoid", metaInfo.Gga.HeightOfGeoid);
+  addValue("GnssGgaHeightOfGeoidUnits", metaInfo.Gga.HeightOfGeoidUnits);
+  addTime("GnssGgaTimeSinceLastDgpsUpdate", metaInfo.Gga.TimeSinceLastDgpsUpdate);
+  addValue("GnssGgaDgpsStationId", metaInfo.Gga.DgpsStationId);
 
-  addValue("GnssGsaGpsMode", meta.Gsa.GpsMode);
-  addValue("GnssGsaFixMode", meta.Gsa.FixMode);
-  addValue("GnssGsaSVs", SatelliteList(meta.Gsa.SVs));
-  addValue("GnssGsaPdop", meta.Gsa.Pdop);
-  addValue("GnssGsaHdop", meta.Gsa.Hdop);
-  addValue("GnssGsaVdop", meta.Gsa.Vdop);
+  addValue("GnssGsaGpsMode", metaInfo.Gsa.GpsMode);
+  addValue("GnssGsaFixMode", metaInfo.Gsa.FixMode);
+  addValue("GnssGsaSVs", JoinSatelliteNumbers(metaInfo.Gsa.SVs));
+  addValue("GnssGsaPdop", metaInfo.Gsa.Pdop);
+  addValue("GnssGsaHdop", metaInfo.Gsa.Hdop);
+  addValue("GnssGsaVdop", metaInfo.Gsa.Vdop);
 
-  addTime("GnssGstFixTime", meta.Gst.FixTime);
-  addValue("GnssGstRms", meta.Gst.Rms);
-  addValue("GnssGstSemiMajorError", meta.Gst.SemiMajorError);
-  addValue("GnssGstSemiMinorError", meta.Gst.SemiMinorError);
-  addValue("GnssGstErrorOrientation", meta.Gst.ErrorOrientation);
-  addValue("GnssGstSigmaLatitudeError", meta.Gst.SigmaLatitudeError);
-  addValue("GnssGstSigmaLongitudeError", meta.Gst.SigmaLongitudeError);
-  addValue("GnssGstSigmaHeightError", meta.Gst.SigmaHeightError);
+  addTime("GnssGstFixTime", metaInfo.Gst.FixTime);
+  addValue("GnssGstRms", metaInfo.Gst.Rms);
+  addValue("GnssGstSemiMajorError", metaInfo.Gst.SemiMajorError);
+  addValue("GnssGstSemiMinorError", metaInfo.Gst.SemiMinorError);
+  addValue("GnssGstErrorOrientation", metaInfo.Gst.ErrorOrientation);
+  addValue("GnssGstSigmaLatitudeError", metaInfo.Gst.SigmaLatitudeError);
+  addValue("GnssGstSigmaLongitudeError", metaInfo.Gst.SigmaLongitudeError);
+  addValue("GnssGstSigmaHeightError", metaInfo.Gst.SigmaHeightError);
 
-  addValue("GnssVtgTrueTrackDegrees", meta.Vtg.TrueTrackDegrees);
-  addValue("GnssVtgMagneticTrackDegrees", meta.Vtg.MagneticTrackDegrees);
-  addValue("GnssVtgGroundSpeedKnots", meta.Vtg.GroundSpeedKnots);
-  addValue("GnssVtgGroundSpeedKilometersPerHour", meta.Vtg.GroundSpeedKilometersPerHour);
-  return record;
+  addValue("GnssVtgTrueTrackDegrees", metaInfo.Vtg.TrueTrackDegrees);
+  addValue("GnssVtgMagneticTrackDegrees", metaInfo.Vtg.MagneticTrackDegrees);
+  addValue("GnssVtgGroundSpeedKnots", metaInfo.Vtg.GroundSpeedKnots);
+  addValue("GnssVtgGroundSpeedKilometersPerHour", metaInfo.Vtg.GroundSpeedKilometersPerHour);
+  return textsByKey;
 }
 
 }  // namespace plom

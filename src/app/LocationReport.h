@@ -11,11 +11,11 @@
 namespace plom {
 
 struct LocationReport {
-  Vector3 WorldPosition{0};    // of the phone in the scene
-  double Heading = 0;          // degrees from north, by the rotation of the scene
-  float CompassHeading = 0;    // degrees from north, by the compass
-  GeoCoordinate UserLocation;  // by the position in the scene; while the street view is open, the user's real location
-  GeoCoordinate FixAtPhone;    // the fix, moved from the antenna to the phone
+  Vector3 WorldPosition{0};          // of the phone, in metres from the world's origin
+  double Heading = 0;                // degrees from north, by the rotation of the scene
+  float CompassHeading = 0;          // degrees from north, by the compass
+  GeoCoordinate UserLocation;        // in the scene; while the street view is open, the real location
+  GeoCoordinate PhoneLocationByFix;  // the fix, moved from the antenna to the phone
   GnssData Fix;
   GnssDeviceInfo Device;
   plom::GnssMode GnssMode = plom::GnssMode::Internal;

@@ -17,7 +17,7 @@ class MainScenePart : public Component {
   void TriggerEvent(MainSceneEvent event) const;
   // Each time the source event is raised, triggers the given event of the main state machine.
   template <class... Arguments>
-  void TriggerOn(Event<Arguments...>& source, MainSceneEvent event) {
+  void TriggerEventWhen(Event<Arguments...>& source, MainSceneEvent event) {
     source.AddListener(this, [this, event](const Arguments&...) { TriggerEvent(event); });
   }
 

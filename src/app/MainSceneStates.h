@@ -25,16 +25,16 @@ PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartSta
                    AdjustCalibration, Scene, Map, DataCollection, AddingNewCompanyAtTheScene,
                    AddingNewCompanyAtTheCalibration, Reporting, StreetView, PitView, RealityCapture)
 
-// What is allowed in a state. MainSceneTable.cpp lists it for each state, and MobileMainSceneManager::Allows() checks
-// it.
+// Activities that a state may allow. MainSceneTable.cpp lists them for each state, and MobileMainSceneManager::Allows()
+// checks if an activity is allowed now.
 enum class Activity {
-  Loading,             // if the user's position is moved far away, the scene is reloaded there
-  Correcting,          // receiver and tracking correct the scene's position
+  Loading,             // reloading the scene when it is moved to a distant location
+  Correcting,          // correcting the scene automatically, by receiver and tracking
   SelectingObjects,    // by a tap, which opens the object's card
   EditingRecords,      // on the card of the selected object
   ViewingScene,        // over the camera image
   ViewingRemotePlace,  // in a panorama, which may be far from the phone
-  Leaving              // for another team, or because the sign-in has ended
+  Leaving              // closing the screen for a new sign-in link, or if the server refuses the user
 };
 
 enum class MainSceneEvent {

@@ -31,19 +31,19 @@ namespace {
 
 using Main = MobileMainSceneManager;
 
-// An action of a state or transition: a function, or a method of a MainScenePart. The part is looked up once, at the
-// start. Later, the search would take longer because of thousands of placemarks.
+// An action of a state or transition: a function, or a method of a component. The component is searched only once, when
+// the table is created. Later, the search would take longer because of thousands of placemarks.
 class Step {
  public:
   template <class Part>
   Step(void (Part::*action)())
-      : _do([part = Ref<Part>(&SingletonOf<Part>()), action](Main&) { ((*part).*action)(); }) {}
+      : _action([part = Ref<Part>(&SingletonOf<Part>()), action](Main&) { ((*part).*action)(); }) {}
   template <class Work>
-  requires std::is_invocable_v<Work&, Main&> Step(Work work) : _do(std::move(work)) {}
-  void operator()(Main& main) const { _do(main); }
+  requires std::is_invocable_v<Work&, Main&> Step(Work work) : _action(std::move(work)) {}
+  void operator()(Main& main) const { _action(main); }
 
  private:
-  std::function<void(Main&)> _do;
+  std::function<void(Main&)> _action;
 };
 using Steps = std::vector<Step>;
 
@@ -53,12 +53,12 @@ std::function<void(Main&)> RunAll(Steps steps) {
   };
 }
 
-Step Trigger(MainSceneEvent event) {
+Step StepToTrigger(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-// Hides the screens that the user may have opened just before the state was left.
-Steps HideMenus() {
+// Returns the steps that hide menus and cards when a state is left, because the user may have opened them just before.
+Steps StepsToHideMenus() {
   return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::HideBimProgressDetails,
           &InfoCards::DestroyInfocard};
 }
@@ -70,25 +70,25 @@ Steps operator+(Steps first, const Steps& second) {
 
 }  // namespace
 
-void MobileMainSceneManager::DescribeStates() {
+void MobileMainSceneManager::CreateStates() {
   using enum Activity;
-  const auto createState = [this](State name, std::vector<Activity> allowed, Steps enter,
-                                  Steps exit) -> Fsm::Descriptor& {
-    const bool isCorrecting = std::ranges::count(allowed, Correcting) > 0;
-    enter.push_back(isCorrecting ? &LocationCorrections::ResumeLocationCorrections
-                                 : &LocationCorrections::PauseLocationCorrections);
-    _allowedActivities[name] = std::move(allowed);
-    return _fsm.CreateState(name).Enter(RunAll(std::move(enter))).Exit(RunAll(std::move(exit)));
+  const auto createState = [this](State state, std::vector<Activity> allowedActivities, Steps enterSteps,
+                                  Steps exitSteps) -> Fsm::Descriptor& {
+    const bool isCorrectionAllowed = std::ranges::count(allowedActivities, Correcting) > 0;
+    enterSteps.push_back(isCorrectionAllowed ? &LocationCorrections::ResumeLocationCorrections
+                                             : &LocationCorrections::PauseLocationCorrections);
+    _allowedActivities[state] = std::move(allowedActivities);
+    return _fsm.CreateState(state).Enter(RunAll(std::move(enterSteps))).Exit(RunAll(std::move(exitSteps)));
   };
-  const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
+  const bool isDebugLayerEnabled = AppSettings::Instance().IsDebugLayerEnabled;
   // With IsDebugLayerEnabled, the sign-in screen has a menu, in which support staff can sign in by the device's id.
-  const Steps showMenuButton = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
-              hideMenuButton = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
-                                                         &DebugTools::CloseDebugMenu}
-                                                 : Steps{};
+  const Steps showMenuButtonSteps = isDebugLayerEnabled ? Steps{&Panels::ShowMenuButton} : Steps{},
+              hideMenuSteps = isDebugLayerEnabled ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
+                                                          &DebugTools::CloseDebugMenu}
+                                                  : Steps{};
   createState(State::Authentication, {},
-              showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
-              hideMenuButton + Steps{&SignIn::StopAuthorization});
+              showMenuButtonSteps + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
+              hideMenuSteps + Steps{&SignIn::StopAuthorization});
   createState(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication},
               {&PhoneLock::ExitFromAuthentication});
   createState(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
@@ -98,12 +98,12 @@ void MobileMainSceneManager::DescribeStates() {
   createState(
       State::Scene, {Loading, Correcting, SelectingObjects, EditingRecords, ViewingScene, Leaving},
       {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
-      Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
+      Steps{&Panels::HideScenePanels} + StepsToHideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
   createState(State::Map, {Loading, Correcting, SelectingObjects, Leaving}, {&Maps::LoadMap},
-              HideMenus() + Steps{&Maps::DestroyMap});
+              StepsToHideMenus() + Steps{&Maps::DestroyMap});
   createState(State::DataCollection, {Correcting, ViewingScene}, {}, {});
   createState(State::AddingNewCompanyAtTheScene, {Correcting},
-              Steps{&Panels::HideScenePanels} + HideMenus() +
+              Steps{&Panels::HideScenePanels} + StepsToHideMenus() +
                   Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
               {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
@@ -130,7 +130,7 @@ void MobileMainSceneManager::DescribeStates() {
                &SceneMarkers::ShowMarkers});
 }
 
-void MobileMainSceneManager::DescribeGlobalActions() {
+void MobileMainSceneManager::AddGlobalActions() {
   _fsm.AddGlobalAction(Event::DebugMenuRequested, Step(&DebugTools::OpenDebugMenu));
   _fsm.AddGlobalAction(Event::CloseDebugMenuRequested, Step(&DebugTools::CloseDebugMenu));
   _fsm.AddGlobalAction(Event::LogConsoleSwitchRequested, Step(&DebugTools::OpenOrCloseLogConsole));
@@ -146,24 +146,24 @@ void MobileMainSceneManager::DescribeGlobalActions() {
                        Step(&DebugTools::ChangeCorrectorsOrchestratorDebugState));
 }
 
-void MobileMainSceneManager::DescribeRows() {
+void MobileMainSceneManager::AddTransitions() {
   using enum MainSceneState;
-  constexpr std::nullopt_t STAYS = std::nullopt;
-  struct Row {
+  constexpr std::nullopt_t STAYS = std::nullopt;  // no target state
+  struct Transition {
     State From;
     Event On;
     std::optional<State> To;
-    Steps Do;
+    Steps Actions;
   };
-  const Steps loadCompanyData{&RealityCaptureScreens::UpdateVideosHistory,
-                              &DataCollectionScreens::LoadTemplatesCacheForCompany};
-  const Steps afterCompanyChange = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanyData +
+  const Steps loadCompanySteps{&RealityCaptureScreens::UpdateVideosHistory,
+                               &DataCollectionScreens::LoadTemplatesCacheForCompany};
+  const Steps companyChangeSteps = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanySteps +
                                    Steps{&SignIn::StoreCompanyChangedEvent};
-  const Steps hideOtherScreens{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
-                               &BimProgress::HideBimProgressDetails};
+  const Steps hidePanelsSteps{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
+                              &BimProgress::HideBimProgressDetails};
 
   // clang-format off
-  const std::vector<Row> rows{
+  const std::vector<Transition> transitions{
       {Authentication, Event::SignInByDeepLinkRequested, STAYS, {}},
       {Authentication, Event::SignInByDeviceIdRequested, STAYS, {}},
       {Authentication, Event::SignOutRequested, STAYS, {&SignIn::AlreadySignedOut}},
@@ -182,7 +182,7 @@ void MobileMainSceneManager::DescribeRows() {
       {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
       {Calibration, Event::Calibrated, Scene,
-       {&SceneLoading::LoadScene, &Calibrations::TrustCalibration, &Adjustment::ShowCompass}},
+       {&SceneLoading::LoadScene, &Calibrations::SetSceneReliability, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
@@ -191,7 +191,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene,
-       Steps{&SceneLoading::SetStartLocationToUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + afterCompanyChange},
+       Steps{&SceneLoading::SetStartLocationToUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + companyChangeSteps},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
@@ -203,9 +203,9 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::ReportRequested, Reporting, {&Menus::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Menus::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideOtherScreens + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
+      {Scene, Event::InfoCardRequested, STAYS, hidePanelsSteps + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
       {Scene, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Panels::ShowScenePanels}},
-      {Scene, Event::TagPreviewRequested, STAYS, hideOtherScreens + Steps{&TagScreens::ShowTagPreview}},
+      {Scene, Event::TagPreviewRequested, STAYS, hidePanelsSteps + Steps{&TagScreens::ShowTagPreview}},
       {Scene, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowScenePanels}},
       {Scene, Event::TagUpdateRequested, STAYS,
        {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagUpdate}},
@@ -232,7 +232,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Panels::ShowScenePanels}},
 
       {Map, Event::CompanySelected, Map,
-       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + afterCompanyChange},
+       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + companyChangeSteps},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &DataCollectionScreens::ShowDataCollectionScreen}},
@@ -291,18 +291,18 @@ void MobileMainSceneManager::DescribeRows() {
         &Panels::ShowPlacemarkInformationHUD}},
       {PitView, Event::TagPreviewRequested, STAYS, {&TagScreens::ShowTagPreview, &Panels::HideInfoBubble}},
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
-      {PitView, Event::TagUpdateRequested, Scene, {Trigger(Event::TagUpdateRequested)}},
-      {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
+      {PitView, Event::TagUpdateRequested, Scene, {StepToTrigger(Event::TagUpdateRequested)}},
+      {PitView, Event::TagPlacementRequested, Scene, {StepToTrigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // The pit view shows the scene's tools while the user aims at a pipe. Using one of them closes the pit view.
-      {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
-      {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
-      {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},
-      {PitView, Event::TagCreationRequested, Scene, {Trigger(Event::TagCreationRequested)}},
-      {PitView, Event::ReportRequested, Scene, {Trigger(Event::ReportRequested)}},
-      {PitView, Event::RealityCaptureRequested, Scene, {Trigger(Event::RealityCaptureRequested)}},
-      {PitView, Event::PitViewRequested, Scene, {Trigger(Event::PitViewRequested)}},
+      // These events open a tool of the scene. First, the pit view is closed. Then the state Scene handles the event.
+      {PitView, Event::SceneLayersMenuRequested, Scene, {StepToTrigger(Event::SceneLayersMenuRequested)}},
+      {PitView, Event::AdjustCalibrationRequested, Scene, {StepToTrigger(Event::AdjustCalibrationRequested)}},
+      {PitView, Event::DataCollectionRequested, Scene, {StepToTrigger(Event::DataCollectionRequested)}},
+      {PitView, Event::TagCreationRequested, Scene, {StepToTrigger(Event::TagCreationRequested)}},
+      {PitView, Event::ReportRequested, Scene, {StepToTrigger(Event::ReportRequested)}},
+      {PitView, Event::RealityCaptureRequested, Scene, {StepToTrigger(Event::RealityCaptureRequested)}},
+      {PitView, Event::PitViewRequested, Scene, {StepToTrigger(Event::PitViewRequested)}},
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
@@ -310,14 +310,14 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
        Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &SceneLoading::ShowScene, &SignIn::ShowDisclaimer} +
-           loadCompanyData},
+           loadCompanySteps},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
-      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::ResumeCalibration}},
+      {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::RestartCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
-           loadCompanyData},
+       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::RestartCalibration, &SignIn::ShowDisclaimer} +
+           loadCompanySteps},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
        {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
@@ -343,8 +343,9 @@ void MobileMainSceneManager::DescribeRows() {
        {&BimProgress::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
-  for (const Row& row : rows)
-    _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : RunAll(row.Do));
+  for (const Transition& transition : transitions)
+    _fsm.AddTransition(transition.From, transition.On, transition.To,
+                       transition.Actions.empty() ? Fsm::Action() : RunAll(transition.Actions));
 }
 
 }  // namespace plom

@@ -16,9 +16,9 @@ namespace plom {
 
 void Maps::LoadMap() {
   _log->LogInfo("FSM ACTION Load map.");
-  const bool isNew = !_mapManager;
-  if (isNew) CreateMap();
-  if (UpdateProviders() || isNew)
+  const bool isFirstOpening = !_mapManager;
+  if (isFirstOpening) CreateMap();
+  if (UpdateMapProviders() || isFirstOpening)
     _mapManager->LoadMap();
   else
     _mapManager->ShowMap();
@@ -26,13 +26,13 @@ void Maps::LoadMap() {
 }
 
 void Maps::CreateMap() {
-  auto& calibrations = SingletonOf<Calibrations>();
-  if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
+  auto& calibrationsPart = SingletonOf<Calibrations>();
+  if (!calibrationsPart.IsFirstCalibrationWasDone()) calibrationsPart.StoreMeasuredUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
-  _mapManager->AccuracyBubbles->Initialize(corrections.CorrectionEvents(), options.MeasurementSystem,
-                                           corrections.BubbleState());
+  const LocationCorrections& locationCorrections = SingletonOf<LocationCorrections>();
+  _mapManager->AccuracyBubbles->Initialize(locationCorrections.CorrectionEvents(), options.MeasurementSystem,
+                                           locationCorrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
   ListenToMap();
@@ -40,11 +40,12 @@ void Maps::CreateMap() {
 }
 
 void Maps::ListenToMap() {
-  TriggerOn(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
-  TriggerOn(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  TriggerOn(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  TriggerOn(_mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
-            MainSceneEvent::AdjustCalibrationRequested);
+  TriggerEventWhen(_mapManager->CloseMapRequested, MainSceneEvent::CloseMapRequested);
+  TriggerEventWhen(_mapManager->MainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerEventWhen(_mapManager->SceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(
+      _mapManager->Object().GetInChildren<AdjustCalibrationControlController>(true)->OnAdjustCalibrationRequested,
+      MainSceneEvent::AdjustCalibrationRequested);
   _mapManager->OnStreetViewRequested.AddListener(&SingletonOf<Panorama>(), &Panorama::GoTo);
   _mapManager->OnUserPositionChanged.AddListener(this, &Maps::UserPositionChanged);
 }
@@ -58,11 +59,11 @@ void Maps::ListenToOptions() {
       this, [this](MeasurementSystem system) { _mapManager->AccuracyBubbles->SetMeasurementSystem(system); });
   options.OnGnssLocationEnableChanged.AddListener(
       this, [this](bool isEnabled) { _mapManager->SetGnss2DMarkerState(isEnabled); });
-  options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadWithProviders(); });
-  options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadWithProviders(); });
+  options.OnMapProviderChanged.AddListener(this, [this](MapProvider) { ReloadMapIfNeeded(); });
+  options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadMapIfNeeded(); });
 }
 
-bool Maps::UpdateProviders() {
+bool Maps::UpdateMapProviders() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (_mapManager->GetMapProvider() == options.MapProvider &&
       _mapManager->GetCustomMapProvider() == options.CustomMapProvider)
@@ -72,8 +73,8 @@ bool Maps::UpdateProviders() {
   return true;
 }
 
-void Maps::ReloadWithProviders() {
-  if (_mapManager->Object().IsActive() && UpdateProviders()) _mapManager->LoadMap();
+void Maps::ReloadMapIfNeeded() {
+  if (_mapManager->Object().IsActive() && UpdateMapProviders()) _mapManager->LoadMap();
 }
 
 void Maps::DestroyMap() {
@@ -100,14 +101,16 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// Moves the scene so that the user is at the position chosen on the map. If that is far away, reloads the scene there,
-// but not before the first calibration.
+// Moves the scene as the user has chosen on the map, and rotates it by newRotation, in degrees. If the new position is
+// far away, reloads the scene there, but not before the first calibration.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  const double distance = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
-  auto& adjustment = SingletonOf<Adjustment>();
-  adjustment.RotationAdjustmentDone(newRotation);
-  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
-  if (distance > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
+  const double distanceToNewPosition =
+      GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
+  auto& adjustmentPart = SingletonOf<Adjustment>();
+  adjustmentPart.RotationAdjustmentDone(newRotation);
+  adjustmentPart.MoveSceneAlongTerrain(
+      [&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
+  if (distanceToNewPosition > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
       SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
     SingletonOf<SceneLoading>().ReloadSceneAtUser();
 }

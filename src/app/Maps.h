@@ -13,15 +13,15 @@ class Maps : public MainScenePart {
   void DestroyMap();  // only hides the map
   void ShowMapToolbar();
   void HideMapToolbar();
-  void StartMapAdjustCalibration();
-  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // after it was deleted
+  void StartMapAdjustCalibration();  // lets the user correct the scene by moving and turning the map
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // removes it from the map
 
  private:
   void CreateMap();
   void ListenToMap();
   void ListenToOptions();
-  bool UpdateProviders();  // from the options. Returns true if they have changed
-  void ReloadWithProviders();
+  bool UpdateMapProviders();  // applies the user's options. Returns true if a provider has changed
+  void ReloadMapIfNeeded();
   void UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation);
 
   Ref<class MapManager> _mapManager;

@@ -20,30 +20,30 @@ void Menus::OnFirstFrame() {
 void Menus::ShowToolsMenu() {
   CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
-  _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().Uploads(), ARMeshingFacade::IsMeshingSupported());
-  auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
-  dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
-  dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
-  dataCollection.UpdateStatus();
-  const auto closeAndTrigger = [this](Event<>& request, MainSceneEvent event) {
+  _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().UploadHistory(), ARMeshingFacade::IsMeshingSupported());
+  auto& statusSpectator = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
+  statusSpectator.DataCollectionButton = _toolsMenu->DataCollectionButton;
+  statusSpectator.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
+  statusSpectator.UpdateStatus();
+  const auto openToolOnRequest = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
       HideToolsMenu();
       TriggerEvent(event);
     });
   };
-  closeAndTrigger(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  closeAndTrigger(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  closeAndTrigger(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  closeAndTrigger(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  closeAndTrigger(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
-  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::CloseToolsMenu);
+  openToolOnRequest(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  openToolOnRequest(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  openToolOnRequest(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  openToolOnRequest(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  openToolOnRequest(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::ReturnToPanels);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
   panels.HideInfoBubble();  // it would be visible through the tools menu
   panels.HidePlacemarkInformationHUD();
 }
 
-void Menus::CloseToolsMenu() {
+void Menus::ReturnToPanels() {
   if (!_toolsMenu) return;
   HideToolsMenu();
   auto& panels = SingletonOf<Panels>();
@@ -58,23 +58,23 @@ void Menus::HideToolsMenu() {
 }
 
 void Menus::ShowMainMenu(bool isSceneRequest) {
-  OpenMainMenu();
+  CreateMainMenu();
   _mainMenu->Show(Main().Options(), &SingletonOf<CompanyLogoProvider>(), isSceneRequest);
 }
 
 void Menus::ShowSignInMenu() {
-  OpenMainMenu();
+  CreateMainMenu();
   _mainMenu->ShowBeforeSignIn();
 }
 
-void Menus::OpenMainMenu() {
+void Menus::CreateMainMenu() {
   _log->LogInfo("FSM ACTION Show main menu.");
   CloseScreen(_mainMenu);
   _mainMenu = &OpenScreen<MainMenuController>(&BuildMainMenu, "MainMenu");
-  TriggerOn(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
-  TriggerOn(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
-  TriggerOn(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
-  TriggerOn(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
+  TriggerEventWhen(_mainMenu->OnDebugMenuRequested, MainSceneEvent::DebugMenuRequested);
+  TriggerEventWhen(_mainMenu->OnCompanySelectionMenuRequested, MainSceneEvent::SelectCompanyMenuRequested);
+  TriggerEventWhen(_mainMenu->OnRecalibrationRequested, MainSceneEvent::RecalibrationRequested);
+  TriggerEventWhen(_mainMenu->OnMenuHidden, MainSceneEvent::HideMainMenuRequested);
   _mainMenu->OnHelpRequested.AddListener(this,
                                          [] { CurrentPhone().System->OpenBrowser(AppSettings::Instance().HelpUrl); });
   _mainMenu->OnOptionsMenuRequested.AddListener(this, &Menus::ShowOptionsMenu);
@@ -109,7 +109,7 @@ void Menus::ShowSurfaceOffsetScreen() {
   });
 }
 
-void Menus::CloseForAnotherCompany() {
+void Menus::CloseSettingsMenus() {
   if (_optionsMenu) _optionsMenu->CloseMenu();
   if (_surfaceOffsetScreen) _surfaceOffsetScreen->Close();
   if (_layersMenu) _layersMenu->PanelHiddenHandler();
@@ -119,7 +119,7 @@ void Menus::ShowSceneLayersMenu() {
   _log->LogInfo("FSM ACTION Show scene layers menu.");
   CloseScreen(_layersMenu);
   _layersMenu = &OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "SceneLayersMenu");
-  TriggerOn(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
+  TriggerEventWhen(_layersMenu->OnMenuHidden, MainSceneEvent::CloseSceneLayersMenuRequested);
 }
 
 void Menus::HideSceneLayersMenu() {

@@ -24,13 +24,13 @@ class Menus : public MainScenePart {
 
   // Closes the menus in which the user changes options or layers, so that the changes are saved. Call it before another
   // company becomes active.
-  void CloseForAnotherCompany();
+  void CloseSettingsMenus();
 
  private:
   void ShowToolsMenu();
-  void CloseToolsMenu();
+  void ReturnToPanels();  // closes the tools menu and shows the panels again
   void ShowMainMenu(bool isSceneRequest);
-  void OpenMainMenu();
+  void CreateMainMenu();
   void ShowOptionsMenu();
   void ShowSurfaceOffsetScreen();
 

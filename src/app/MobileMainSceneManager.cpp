@@ -43,16 +43,16 @@ void MobileMainSceneManager::OnFirstFrame() {
     if (CanSelectObjects()) TriggerEvent(Event::CloseInfoCardRequested);
   });
 
-  DescribeStates();
-  DescribeGlobalActions();
-  DescribeRows();
+  CreateStates();
+  AddGlobalActions();
+  AddTransitions();
   StartRoutine(_fsm.StartFsm());
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
-  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle the queued events first
-  const auto allowed = _allowedActivities.find(CurrentState());
-  return allowed != _allowedActivities.end() && std::ranges::count(allowed->second, activity) > 0;
+  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // queued events may open a form
+  const auto allowedActivities = _allowedActivities.find(CurrentState());
+  return allowedActivities != _allowedActivities.end() && std::ranges::count(allowedActivities->second, activity) > 0;
 }
 
 bool MobileMainSceneManager::IsUserEditing() const {
@@ -61,12 +61,14 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // global actions need no block: they do not change the state
+  // Global actions do not block taps, because they do not change the state.
+  if (IsHandlingTouches() && HasTransitionFor(event)) BlockTaps();
   _fsm.TriggerEvent(event);
 }
 
 void MobileMainSceneManager::BlockTaps() {
-  BlockOtherPointers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
+  BlockTapsUntil(
+      [manager = Ref<MobileMainSceneManager>(this)] { return !manager || manager->_fsm.AreAllEventsHandled(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {
@@ -81,7 +83,7 @@ void MobileMainSceneManager::ListenToOptions() {
       this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
   options.OnLanguageChanged.AddListener(this, [](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
-    SingletonOf<Panels>().UpdateLanguage();
+    SingletonOf<Panels>().UpdatePlacemarkHudLanguage();
   });
 }
 
@@ -100,11 +102,11 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
-  SingletonOf<LocationCorrections>().UpdateHeightSource();
+  SingletonOf<LocationCorrections>().UpdateAbsoluteHeightSource();
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-// Also reloads options that are loaded already: they may be from before the last sign-in, of another company.
+// Loads the options even if they are already loaded, because they may belong to the company of the last sign-in.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
   Task<> optionsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
@@ -142,8 +144,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   SetLanguage(std::string(LanguageCode(options.Language)));
   _sceneManager->SetMeasurementUnits(options.MeasurementSystem);
-  Positions& positions = SingletonOf<Positions>();
-  positions.GnssModeChanged();
+  Positions& positionsPart = SingletonOf<Positions>();
+  positionsPart.GnssModeChanged();
   SingletonOf<Panels>().ApplyOptions();
   SingletonOf<SceneMarkers>().SetGnssMarkerState(options.IsGnssLocationEnabled);
   SingletonOf<LocationCorrections>().InitHeightCorrectionState();
@@ -151,11 +153,12 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   ChangeFixedHeightMode();
 }
 
-// If the phone is mounted on a pole, its height is fixed. Otherwise the scene's height is corrected by tracking.
+// If the phone is mounted on a pole, keeps the ground at a fixed distance below the phone. Otherwise lets tracking
+// correct the scene's height.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
-  const bool isHeightFixed = CurrentOptions().HeightOnPole().has_value();
-  _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);
-  _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isHeightFixed);
+  const bool isPhoneOnPole = CurrentOptions().PhoneHeightOnPole().has_value();
+  _applicationOptionsManager->ChangeIsFixedHeightEnabled(isPhoneOnPole);
+  _applicationOptionsManager->ChangeIsAutoVerticalDriftAdjustmentEnabled(!isPhoneOnPole);
 }
 
 }  // namespace plom

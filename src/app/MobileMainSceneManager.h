@@ -1,7 +1,7 @@
 // The application's main state machine. It leads the user from the sign-in to the scene, and opens all screens. Its
 // table (MainSceneTable.cpp) lists the actions of each state and transition. Most actions are methods of the
-// application's parts (MainScenePart.h). Only those for the user's options are here, because all parts need the
-// options.
+// application's parts (MainScenePart.h). Only the actions for the user's options are methods of this class, because
+// all parts need the options.
 #pragma once
 
 #include <map>
@@ -22,7 +22,7 @@ class MobileMainSceneManager : public Component {
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
   bool Allows(Activity activity) const;
-  bool Handles(Event event) const { return _fsm.Handles(event); }
+  bool HasTransitionFor(Event event) const { return _fsm.HasTransitionFor(event); }
   // True while the user creates or changes a tag, or changes a placemark. In this time, the screen must not be closed.
   bool IsUserEditing() const;
   // True if a tap on an object may open its card.
@@ -41,16 +41,16 @@ class MobileMainSceneManager : public Component {
 
  private:
   using Fsm = TransitionTableFsm<Event, State, MobileMainSceneManager>;
-  void DescribeStates();
-  void DescribeRows();
-  void DescribeGlobalActions();
+  void CreateStates();
+  void AddTransitions();
+  void AddGlobalActions();
   void ListenToOptions();
 
   void LoadOptionsAfterSelection();
   void ReloadOptions();
-  void SynchronizeOptions();
-  void InstantiateObjectsRelatedOptions() {}  // does nothing, as these objects always exist
-  void UpdateRelationsAfterOptionsLoaded();
+  void SynchronizeOptions();                  // applies the options that depend on the active company
+  void InstantiateObjectsRelatedOptions() {}  // does nothing, as the objects that use the options always exist
+  void UpdateRelationsAfterOptionsLoaded();   // passes the options to the application's parts
   void ChangeFixedHeightMode();
 
   void InitSurfaceOffsetRelatedData();  // applies the surface offset, and updates the source of heights

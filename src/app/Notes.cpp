@@ -7,7 +7,7 @@ namespace plom {
 void Notes::CreateReportingScreen() {
   _log->LogInfo("FSM ACTION Create reporting screen.");
   _reportCreationController = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
-  TriggerOn(_reportCreationController->ReportingFinished, MainSceneEvent::ExitReport);
+  TriggerEventWhen(_reportCreationController->ReportingFinished, MainSceneEvent::ExitReport);
   _reportCreationController->Init(&SingletonOf<ICursorState>());
 }
 

@@ -12,49 +12,49 @@
 namespace plom {
 namespace {
 
-constexpr float OPAQUE = 1, UNCUT = 0;
+constexpr float NO_TRANSPARENCY = 1, NO_CROSS_SECTION = 0;  // neutral values of the two sliders
 
 }  // namespace
 
 void Panels::OnCreated() {
   _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
-  _placemarkInformation =
-      &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
+  _placemarkHud = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
   AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
-            SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
+            SingletonOf<PlacemarksTransparencyController>().StorageData, NO_TRANSPARENCY);
   AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
-            SingletonOf<CrossSectionController>().StorageData, UNCUT);
+            SingletonOf<CrossSectionController>().StorageData, NO_CROSS_SECTION);
   _sceneHud->Hide();
   _infoBubble->Hide();
-  _placemarkInformation->Hide();
+  _placemarkHud->Hide();
   HideSceneSlider();
 }
 
 void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                       const std::shared_ptr<StoredFloatData>& effect, float neutralValue) {
-  slider = {&OpenScreen<SliderController>(build, name), effect, neutralValue};
-  effect->SetData(neutralValue);
-  slider.Control->InitData(neutralValue);
-  slider.Control->ValueChanged.AddListener(this, [effect](float value) { effect->SetData(value); });
+                       const std::shared_ptr<StoredFloatData>& appliedValue, float neutralValue) {
+  slider = {&OpenScreen<SliderController>(build, name), appliedValue, neutralValue};
+  appliedValue->SetData(neutralValue);
+  slider.Controller->InitData(neutralValue);
+  slider.Controller->ValueChanged.AddListener(this, [appliedValue](float value) { appliedValue->SetData(value); });
 }
 
 void Panels::OnFirstFrame() {
   _cursor = &SingletonOf<ICursorState>();
-  const auto& corrections = SingletonOf<LocationCorrections>();
-  _sceneHud->Initialize(corrections.CorrectionEvents(), MeasurementSystem::Metric, corrections.BubbleState());
+  const auto& locationCorrections = SingletonOf<LocationCorrections>();
+  _sceneHud->Initialize(locationCorrections.CorrectionEvents(), MeasurementSystem::Metric,
+                        locationCorrections.BubbleState());
   ListenToPanels();
   ListenToOptions();
 }
 
 void Panels::ListenToPanels() {
-  TriggerOn(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
-  TriggerOn(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
-  TriggerOn(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
-  TriggerOn(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
-  TriggerOn(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
-  TriggerOn(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
-            MainSceneEvent::AdjustCalibrationRequested);
+  TriggerEventWhen(_sceneHud->OnMainMenuRequested, MainSceneEvent::ShowMainMenuRequested);
+  TriggerEventWhen(_sceneHud->OnMapRequested, MainSceneEvent::OpenMapRequested);
+  TriggerEventWhen(_infoBubble->OnSceneLayersMenuRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(_infoBubble->OnClosePitViewRequested, MainSceneEvent::DestroyPitViewRequested);
+  TriggerEventWhen(_infoBubble->OnPitViewConfigurationRequested, MainSceneEvent::PitViewConfigurationRequested);
+  TriggerEventWhen(_infoBubble->SceneBubbleAdapter->Bubble->AdjustCalibration->OnAdjustCalibrationRequested,
+                   MainSceneEvent::AdjustCalibrationRequested);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
       this, [this](ScreenOrientation) { CollapseAccuracyBubbleToSimpeView(); });
   SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(this, &Panels::ResetSceneSliders);
@@ -63,16 +63,16 @@ void Panels::ListenToPanels() {
 void Panels::ListenToOptions() {
   ApplicationOptionsManager& options = *Main().Options();
   options.OnMeasurementSystemChanged.AddListener(this, [this](MeasurementSystem system) {
-    InitPlacemarkInformation();
+    ApplyOptionsToPlacemarkHud();
     _infoBubble->SetMeasurementSystem(system);
     _sceneHud->SetMeasurementAccuracyBubble(system);
   });
   options.OnAccuracyGnssInfoEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _sceneHud->SetAccuracyVisible(isEnabled); });
-  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitPlacemarkInformation(); });
+  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { ApplyOptionsToPlacemarkHud(); });
   options.OnPlacemarkBubbleStateChanged.AddListener(this, [this](CalloutState state) {
     _infoBubble->SetPlacemarkBubbleState(state);
-    _placemarkInformation->UpdateCursoreState(state);
+    _placemarkHud->UpdateCursoreState(state);
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
       this, [this](bool isEnabled) { ChangeSliderState(_transparencySlider, isEnabled); });
@@ -80,15 +80,15 @@ void Panels::ListenToOptions() {
       this, [this](bool isEnabled) { ChangeSliderState(_crossSectionSlider, isEnabled); });
 }
 
-void Panels::InitPlacemarkInformation() {
+void Panels::ApplyOptionsToPlacemarkHud() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  _placemarkInformation->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
+  _placemarkHud->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
 }
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  UpdateLanguage();
-  InitPlacemarkInformation();
+  UpdatePlacemarkHudLanguage();
+  ApplyOptionsToPlacemarkHud();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
@@ -110,7 +110,8 @@ void Panels::HideSceneScreenInfoPanel() {
   _sceneHud->Hide();
 }
 
-// Applies the user's options to the accuracy display. If they are not loaded yet, ApplyOptions() does it later.
+// Applies the user's options to the accuracy display. If they are not loaded yet, does nothing, because ApplyOptions()
+// will call this function again.
 void Panels::InitialezeSceneHudAccuracyBubble() {
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -118,42 +119,42 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
   _sceneHud->SetMeasurementAccuracyBubble(options.MeasurementSystem);
 }
 
-// Shows the simple accuracy bubble if, in landscape, the slider leaves no space for the detailed one.
+// In landscape, shows the simple accuracy bubble if the cross-section slider leaves no space for the detailed one.
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
   if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&
-      _crossSectionSlider.Control->Slider->Object().IsActiveSelf())
+      _crossSectionSlider.Controller->Slider->Object().IsActiveSelf())
     _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
 }
 
 void Panels::ShowPlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Show placemark information HUD.");
-  _placemarkInformation->Show();
+  _placemarkHud->Show();
 }
 
 void Panels::HidePlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Hide placemark information HUD.");
-  _placemarkInformation->Hide();
+  _placemarkHud->Hide();
 }
 
 void Panels::ShowSceneSlider() {
   _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) {
-    slider.Control->Object().SetActive(true);
-    slider.Effect->SetData(slider.Control->Slider->Value());
+    slider.Controller->Object().SetActive(true);
+    slider.AppliedValue->SetData(slider.Controller->Slider->Value());
   }
 }
 
 void Panels::HideSceneSlider() {
   _log->LogInfo("FSM ACTION Hide slider on the scene.");
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
-    slider.Control->Object().SetActive(false);
+    slider.Controller->Object().SetActive(false);
 }
 
 void Panels::SuspendSceneSlider() {
   HideSceneSlider();
   for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
-    slider.Effect->SetData(slider.NeutralValue);
+    slider.AppliedValue->SetData(slider.NeutralValue);
 }
 
 void Panels::ShowScenePanels() {
@@ -171,13 +172,13 @@ void Panels::HideScenePanels() {
 }
 
 void Panels::ResetSceneSliders() {
-  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) slider.Control->ResetValue();
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) slider.Controller->ResetValue();
 }
 
 // Switches the slider on or off. If it is off, its value is reset, so that it has no effect.
 void Panels::ChangeSliderState(const SceneSlider& slider, bool isActive) {
-  slider.Control->ChangeSliderState(isActive);
-  if (!isActive) slider.Control->ResetValue();
+  slider.Controller->ChangeSliderState(isActive);
+  if (!isActive) slider.Controller->ResetValue();
 }
 
 }  // namespace plom

@@ -14,9 +14,9 @@ class Panels : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts can add their bubbles
+  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts add their bubbles to it
 
-  void ShowSceneScreenInfoPanel();
+  void ShowSceneScreenInfoPanel();  // shows the buttons and displays over the scene
   void HideSceneScreenInfoPanel();
   void ShowMenuButton() { _sceneHud->ShowMenuButton(); }
   void InitialezeSceneHudAccuracyBubble();
@@ -31,22 +31,22 @@ class Panels : public MainScenePart {
   void ShowScenePanels();
   void HideScenePanels();
 
-  void ApplyOptions();  // call it each time when the options were loaded
-  void UpdateLanguage() { _placemarkInformation->UpdateTranslateCursorInfo(); }
+  void ApplyOptions();  // call it after each loading of the options
+  void UpdatePlacemarkHudLanguage() { _placemarkHud->UpdateTranslateCursorInfo(); }
   // On the tools button, shows how many recordings are not uploaded yet. Call it only once.
   void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
  private:
   struct SceneSlider {
-    Ref<SliderController> Control;
-    std::shared_ptr<class StoredFloatData> Effect;
-    float NeutralValue = 0;  // with this value, the slider has no effect
+    Ref<SliderController> Controller;
+    std::shared_ptr<class StoredFloatData> AppliedValue;  // the scene is drawn with this value
+    float NeutralValue = 0;                               // with this value, the slider has no effect
   };
   void ListenToOptions();
   void ListenToPanels();
   void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<StoredFloatData>& effect, float neutralValue);
-  void InitPlacemarkInformation();
+                 const std::shared_ptr<StoredFloatData>& appliedValue, float neutralValue);
+  void ApplyOptionsToPlacemarkHud();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();
   static void ChangeSliderState(const SceneSlider& slider, bool isActive);
@@ -54,7 +54,7 @@ class Panels : public MainScenePart {
   Ref<ICursorState> _cursor;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
-  Ref<PlacemarkInformationHUDController> _placemarkInformation;
+  Ref<PlacemarkInformationHUDController> _placemarkHud;
   SceneSlider _transparencySlider, _crossSectionSlider;
 };
 

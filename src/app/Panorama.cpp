@@ -36,22 +36,24 @@ void Panorama::LoadStreetView() {
   _log->LogInfo("FSM ACTION Load street view.");
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
-  const double azimuth = TheUser().GetOriginRotation() + 180;  // from north to the pictures' front side, which is at -z
-  _heightCoupling = SingletonOf<SceneReferenceFrame>().CoupleHeights();
+  // Direction of the pictures' front side, in degrees from north. This side is at -z of the world.
+  const double pictureAzimuth = TheUser().GetOriginRotation() + 180;
+  _heightCouplingToken = SingletonOf<SceneReferenceFrame>().CoupleEllipsoidToScene();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
-  _positionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  _phonePositionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _fixedLocation->SetFixedLocationState(true);
-  _pictureRoutine = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
+  _pictureLoadingRoutine =
+      StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), pictureAzimuth));
 }
 
-Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
-  constexpr int FACE_PIXELS = 640;
+Routine Panorama::ShowPictures(MaterialPtr material, double pictureAzimuth) const {
+  constexpr int CUBE_FACE_PIXELS = 640;
   const CubemapStreetViewVisualizer visualizer(
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
-      FACE_PIXELS);
+      CUBE_FACE_PIXELS);
   const Task<> pictureTask(visualizer.CreateStreetViewVisualization(
-      _streetViewLocation, azimuth, ShowLoaderUntilReleased(&SingletonOf<ILoaderController>())));
+      _streetViewLocation, pictureAzimuth, ShowLoaderUntilReleased(&SingletonOf<ILoaderController>())));
   co_yield pictureTask.Run();
   if (!pictureTask.IsFaulted()) co_return;
   _log->LogException(pictureTask.Exception());
@@ -66,42 +68,42 @@ void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
     SingletonOf<SceneLoading>().UpdateUserLocation(newLocation);
 }
 
-// Returns the user's real location: the user may have walked since the street view was opened.
+// Returns the location where the user opened the street view, plus the path that the user has walked since.
 GeoCoordinate Panorama::ActualUserLocation() const {
-  const Vector3 path = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
-                       (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _positionAtOpening);
-  const Geodetic location =
-      GpsUtils::EnuToGeodetic({path.x, path.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
-  return {location.Latitude, location.Longitude, _sceneLocation.Altitude};
+  const Vector3 movementSinceOpening = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
+                                       (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _phonePositionAtOpening);
+  const Geodetic userLocation = GpsUtils::EnuToGeodetic({movementSinceOpening.x, movementSinceOpening.z, 0},
+                                                        _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
+  return {userLocation.Latitude, userLocation.Longitude, _sceneLocation.Altitude};
 }
 
 void Panorama::DestroyStreetView() {
   _log->LogInfo("FSM ACTION Destroy street view.");
-  _pictureRoutine.Stop();
+  _pictureLoadingRoutine.Stop();
   _fixedLocation->SetFixedLocationState(false);
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
-    const GeoCoordinate location = ActualUserLocation();
+    const GeoCoordinate userLocation = ActualUserLocation();
     const auto groundHeightAt = [](const GeoCoordinate& coordinate) {
       const Vector3 point = TheScene().GeoCoordinateToWorld(coordinate);
-      return point.y - TheScene().HeightAboveTrueGround(point);
+      return point.y - TheScene().HeightAboveTerrain(point);
     };
-    // Since the street view was opened, the user may have walked up or down by this difference of the ground's height.
-    TheScene().LiftSceneRoot(groundHeightAt(location) - groundHeightAt(_sceneLocation));
-    SetUserLocation(location);
+    // Corrects the scene's height if the user has walked up or down while the street view was open.
+    TheScene().LiftSceneRoot(groundHeightAt(userLocation) - groundHeightAt(_sceneLocation));
+    SetUserLocation(userLocation);
   } else {
     SingletonOf<SceneLoading>().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);
   }
-  _heightCoupling = nullptr;
+  _heightCouplingToken = nullptr;
   Destroy(_streetViewInstance);
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // already open, as when an info card is closed twice
+  if (_streetViewHUD) return;  // closing an info card opens the HUD, and may be requested twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
-  TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
-  TriggerOn(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
+  TriggerEventWhen(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
+  TriggerEventWhen(_streetViewHUD->LayersRequested, MainSceneEvent::SceneLayersMenuRequested);
 }
 
 void Panorama::CloseStreetViewHUD() {
@@ -109,17 +111,17 @@ void Panorama::CloseStreetViewHUD() {
   CloseScreen(_streetViewHUD);
 }
 
-// Opens the slider for the camera's height. It starts at 2.5 m, as the pictures were taken from the roof of a car.
+// Opens the slider for the camera's height. It starts at 2.5 m, because the pictures were taken from a car's roof.
 void Panorama::CreateStreetViewAdjustmentController() {
-  constexpr float HEIGHT = 250;  // centimetres
+  constexpr float CAMERA_HEIGHT_CENTIMETRES = 250;
   _previousUserHeight = TheUser().GetUserHeight();
-  const float height = _previousUserHeight + TheScene().GetVerticalDrift(_previousUserHeight);
-  auto& adjustment = SingletonOf<Adjustment>();
-  adjustment.HeightAdjustmentDone(HEIGHT - height * 100);
+  const float cameraHeightMetres = _previousUserHeight + TheScene().GetVerticalDrift(_previousUserHeight);
+  auto& adjustmentPart = SingletonOf<Adjustment>();
+  adjustmentPart.HeightAdjustmentDone(CAMERA_HEIGHT_CENTIMETRES - cameraHeightMetres * 100);
   _streetViewAdjustment =
       &OpenScreen<StreetViewHeightAdjustmentController>(BuildStreetViewHeightAdjustment, "StreetViewHeightAdjustment");
-  _streetViewAdjustment->Initialize(HEIGHT, Main().CurrentOptions().MeasurementSystem);
-  _streetViewAdjustment->OnHeightAdjustmentDone.AddListener(&adjustment, &Adjustment::HeightAdjustmentDone);
+  _streetViewAdjustment->Initialize(CAMERA_HEIGHT_CENTIMETRES, Main().CurrentOptions().MeasurementSystem);
+  _streetViewAdjustment->OnHeightAdjustmentDone.AddListener(&adjustmentPart, &Adjustment::HeightAdjustmentDone);
 }
 
 void Panorama::CloseStreetViewAdjustmentScreen() {

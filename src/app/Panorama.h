@@ -14,12 +14,13 @@ class Panorama : public MainScenePart {
  public:
   void OnCreated() override;
 
-  void GoTo(const GeoCoordinate& location);
+  void GoTo(const GeoCoordinate& location);  // opens the street view at this location
 
   void LoadStreetView();
   void DestroyStreetView();
   void OpenStreetViewHUD();
   void CloseStreetViewHUD();
+  // These functions open, close, show and hide the slider for the camera's height.
   void CreateStreetViewAdjustmentController();
   void CloseStreetViewAdjustmentScreen();
   void ShowAdjusmentStreetView();
@@ -28,19 +29,19 @@ class Panorama : public MainScenePart {
   GeoCoordinate ActualUserLocation() const;  // the user's real location while the street view is open
 
  private:
-  void SetUserLocation(const GeoCoordinate& newLocation);
-  Routine ShowPictures(MaterialPtr material, double azimuth) const;
+  void SetUserLocation(const GeoCoordinate& newLocation);  // moves the scene, or loads it if necessary
+  Routine ShowPictures(MaterialPtr material, double pictureAzimuth) const;
 
   Ref<FixedLocationControl> _fixedLocation;
   Ref<SceneObject> _streetViewInstance;
   Ref<class StreetViewHUDController> _streetViewHUD;
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
-  RoutineHandle _pictureRoutine;
+  RoutineHandle _pictureLoadingRoutine;
   GeoCoordinate _streetViewLocation;
-  GeoCoordinate _sceneLocation;           // the user's location when the street view was opened
-  Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() when the street view was opened
-  float _previousUserHeight = 0;          // metres
-  std::shared_ptr<void> _heightCoupling;  // if not null, objects with an absolute height follow the ground
+  GeoCoordinate _sceneLocation;                // the user's location when the street view was opened
+  Vector3 _phonePositionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() when the street view was opened
+  float _previousUserHeight = 0;               // metres; restored when the street view is closed
+  std::shared_ptr<void> _heightCouplingToken;  // if not null, objects with an absolute height follow the ground
 };
 
 }  // namespace plom

@@ -16,12 +16,12 @@ void PhoneLock::CheckDeviceAuthentication() {
 }
 
 void PhoneLock::OnAuthResultReceived(AuthenticationStatus status) {
-  const bool hasNoOtherCompany =
+  const bool hasSingleCompany =
       SingletonOf<IdentityManager>().GetDeviceRole() != DeviceRole::SuperDevice &&
       ExecutionContext::Instance().GetProperty<std::vector<CompanyPtr>>("DeviceCompanies").size() == 1;
   if (status == AuthenticationStatus::Succeeded)
     TriggerEvent(MainSceneEvent::Authenticated);
-  else if (status == AuthenticationStatus::Canceled && !hasNoOtherCompany)
+  else if (status == AuthenticationStatus::Canceled && !hasSingleCompany)
     TriggerEvent(MainSceneEvent::AuthenticationCanceled);
   else
     SingletonOf<LocalAuthentication>().QuitAuthentication();

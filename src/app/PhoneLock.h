@@ -10,7 +10,7 @@ namespace plom {
 class PhoneLock : public MainScenePart {
  public:
   void CheckDeviceAuthentication();
-  void ExitFromAuthentication();
+  void ExitFromAuthentication();  // ignores the result if the phone is unlocked later
 
  private:
   void OnAuthResultReceived(AuthenticationStatus status);

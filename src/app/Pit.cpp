@@ -13,18 +13,18 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view HEIGHT_CORRECTION = "CorrectPitViewHeightByVDrift";
+constexpr std::string_view HEIGHT_CORRECTION_TIMER = "CorrectPitViewHeightByVDrift";
 constexpr float INITIAL_DIAMETER = 2, INITIAL_DEPTH = 3;  // metres
 
 }  // namespace
 
 void Pit::OnFirstFrame() {
   _pitViewTypeConfigurator = &Object().Add<PitViewTypeConfigurator>();
-  InfoBubbleController& bubbles = InfoBubble();
-  const auto bubble = Instantiate(&BuildPitViewBubble, "Bubble", &bubbles.PitViewBubbleAdapter->Object());
-  RectTransform& place = RectOf(*bubble);
-  place.Place({0.5f, 0}, place.SizeDelta(), {0, SCREEN_MARGIN});
-  bubbles.AddPitViewBubble(*bubble->Get<PitViewBubbleController>());
+  InfoBubbleController& infoBubble = InfoBubble();
+  const auto pitBubble = Instantiate(&BuildPitViewBubble, "Bubble", &infoBubble.PitViewBubbleAdapter->Object());
+  RectTransform& bubbleRectangle = RectOf(*pitBubble);
+  bubbleRectangle.PlaceAtAnchor({0.5f, 0}, bubbleRectangle.SizeDelta(), {0, SCREEN_MARGIN});
+  infoBubble.AddPitViewBubble(*pitBubble->Get<PitViewBubbleController>());
 }
 
 InfoBubbleController& Pit::InfoBubble() const { return SingletonOf<Panels>().InfoBubble(); }
@@ -32,26 +32,26 @@ void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitVie
 
 void Pit::SetCorrectSceneModeForPitView() {
   auto& scene = SingletonOf<ISceneManager>();
-  const SceneMode mode = scene.GetCurrentProjectionsMode();
-  _previousSceneMode.reset();
-  if (mode == SceneMode::SmartProjections) return;
-  _previousSceneMode = mode;
+  const SceneMode sceneMode = scene.GetCurrentProjectionsMode();
+  _sceneModeBeforePit.reset();
+  if (sceneMode == SceneMode::SmartProjections) return;
+  _sceneModeBeforePit = sceneMode;
   scene.ChangeProjectionMode(SceneMode::SmartProjections);
 }
 
 void Pit::ReturnSceneModeToConfigured() {
-  if (_previousSceneMode)
-    SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_previousSceneMode, std::nullopt));
+  if (_sceneModeBeforePit)
+    SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_sceneModeBeforePit, std::nullopt));
 }
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _reliefHold = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
-  PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
-  pit.Diameter = INITIAL_DIAMETER;
-  pit.Height = INITIAL_DEPTH;
+  PitViewConfiguration& pitConfiguration = _pitViewTypeConfigurator->Configuration();
+  pitConfiguration.Diameter = INITIAL_DIAMETER;
+  pitConfiguration.Height = INITIAL_DEPTH;
   _pitViewTypeConfigurator->SetMeasurementSystem(options.MeasurementSystem);
 }
 
@@ -67,21 +67,21 @@ void Pit::DestroyPitView() {
   StopPitHeightCorrection();
   SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
   _pitViewTypeConfigurator->DestroyPitView();
-  _reliefHold = nullptr;
+  _reliefVisibilityToken = nullptr;
 }
 
 void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
   CloseScreen(_pitViewConfigurationMenuDispatcher);  // the menu may be open already
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  auto& menu =
+  auto& configurationMenu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
-  _pitViewConfigurationMenuDispatcher = &menu;
-  menu.Initialize(options.PitViewType);
-  menu.SetMeasurementSystem(options.MeasurementSystem);
-  TriggerOn(menu.OnConfigurationFinished, MainSceneEvent::PitViewConfigurationFinished);
-  TriggerOn(menu.OnPitViewMovementRequested, MainSceneEvent::PitViewMovementRequested);
-  menu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
+  _pitViewConfigurationMenuDispatcher = &configurationMenu;
+  configurationMenu.Initialize(options.PitViewType);
+  configurationMenu.SetMeasurementSystem(options.MeasurementSystem);
+  TriggerEventWhen(configurationMenu.OnConfigurationFinished, MainSceneEvent::PitViewConfigurationFinished);
+  TriggerEventWhen(configurationMenu.OnPitViewMovementRequested, MainSceneEvent::PitViewMovementRequested);
+  configurationMenu.PitViewTypeChanged.AddListener(this, &Pit::SetPitViewType);
 }
 
 void Pit::DestroyPitViewConfigurationMenu() {
@@ -92,10 +92,10 @@ void Pit::DestroyPitViewConfigurationMenu() {
 void Pit::CreatePitViewMovementScreen() {
   _log->LogInfo("FSM ACTION Create pit view movement screen.");
   CloseScreen(_pitViewMovementScreen);
-  auto& screen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
-  _pitViewMovementScreen = &screen;
-  TriggerOn(screen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
-  TriggerOn(screen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
+  auto& movementScreen = OpenScreen<PitViewMovementScreen>(&BuildPitViewMovementScreen, "PitViewMovementScreen");
+  _pitViewMovementScreen = &movementScreen;
+  TriggerEventWhen(movementScreen.OnPitViewMovementFinished, MainSceneEvent::PitViewMovementFinished);
+  TriggerEventWhen(movementScreen.OnCloseButtonClicked, MainSceneEvent::DestroyPitViewRequested);
 }
 
 void Pit::DestroyPitViewMovementScreen() {
@@ -105,14 +105,14 @@ void Pit::DestroyPitViewMovementScreen() {
 
 // Keeps the pit on the terrain when the scene's height is corrected.
 void Pit::StartPitHeightCorrection() {
-  StartTimer(std::string(HEIGHT_CORRECTION), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
+  StartTimer(std::string(HEIGHT_CORRECTION_TIMER), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
 }
-void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
+void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION_TIMER); }
 
 void Pit::CorrectPitViewHeightByVDrift() {
-  if (!SingletonOf<LocationCorrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
-  Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
-  position.y = SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(position).y;
+  if (!SingletonOf<LocationCorrections>().CorrectorsOrchestrator().IsArHeightCorrectionEnabled()) return;
+  Vector3& pitPosition = _pitViewTypeConfigurator->Configuration().Position;
+  pitPosition.y = SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(pitPosition).y;
 }
 
 }  // namespace plom

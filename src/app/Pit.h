@@ -12,8 +12,8 @@ class Pit : public MainScenePart {
 
   void CreatePitView();
   void DestroyPitView();
-  void SetCorrectSceneModeForPitView();
-  void ReturnSceneModeToConfigured();
+  void SetCorrectSceneModeForPitView();  // selects SceneMode::SmartProjections
+  void ReturnSceneModeToConfigured();    // restores _sceneModeBeforePit
   void CreatePitViewConfigurationMenu();
   void DestroyPitViewConfigurationMenu();
   void CreatePitViewMovementScreen();
@@ -24,14 +24,14 @@ class Pit : public MainScenePart {
 
  private:
   void SetPitViewType(PitViewType pitViewType);
-  void CorrectPitViewHeightByVDrift();
+  void CorrectPitViewHeightByVDrift();  // moves the pit to the height of the ground
   class InfoBubbleController& InfoBubble() const;
 
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
-  std::shared_ptr<void> _reliefHold;            // keeps the relief visible while there is a pit
-  std::optional<SceneMode> _previousSceneMode;  // ReturnSceneModeToConfigured() restores it. Empty: it was not changed
+  std::shared_ptr<void> _reliefVisibilityToken;  // keeps the relief visible while there is a pit
+  std::optional<SceneMode> _sceneModeBeforePit;  // restored when the pit view closes; empty if it was not changed
 };
 
 }  // namespace plom

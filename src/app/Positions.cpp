@@ -16,15 +16,15 @@
 namespace plom {
 
 void Positions::OnCreated() {
-  const auto object = SceneObject::Create("Positioning");
-  _networkTime = &object->Add<NtpProvider>();
-  _gnssManager = &object->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // the mode comes from the options, which are loaded later
-  _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
+  const auto positioningObject = SceneObject::Create("Positioning");
+  _ntpProvider = &positioningObject->Add<NtpProvider>();
+  _gnssManager = &positioningObject->Add<GnssManager>();
+  _gnssManager->RequireModeBeforeConnection();  // connects to no source until the options with the mode are loaded
+  _positionAccuracyManager = &positioningObject->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
-  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
+  _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_ntpProvider.Get());
   _timeMachine = std::make_shared<TimeMachine>(_userPositionAndRotationBuffer);
-  object->Add<PhoneLocator>().Init(_networkTime.Get(), _timeMachine, _antennaOffsetDetector);
+  positioningObject->Add<PhoneLocator>().Init(_ntpProvider.Get(), _timeMachine, _antennaOffsetDetector);
   const AppSettings& settings = AppSettings::Instance();
   _undulationDetector = std::make_shared<PlomGeoidUndulationDetector>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()), this);
@@ -34,36 +34,39 @@ void Positions::OnFirstFrame() {
   _gnssManager->Init(&SingletonOf<INotificationManager>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                      std::make_shared<MainGnssProviderFactory>(
                          _undulationDetector, &SingletonOf<DeepLinkReceiver>().GnssDirectMessageReceived,
-                         Main().Options(), _networkTime.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
+                         Main().Options(), _ntpProvider.Get(), std::make_shared<GnssBridgeMessagesDispatcher>()),
                      std::make_shared<SpareGnssProviderFactory>());
-  _gnssManager->SetNetworkTime(_networkTime.Get());
+  _gnssManager->SetNtpProvider(_ntpProvider.Get());
   _gnssManager->OnStatusChanged.AddListener(this, [this](GnssStatus) {
     if (Main().Options()->IsOptionsLoaded()) UpdateAntennaOffsetDetectorSettings();
   });
-  _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _networkTime.Get());
+  _gnssManager->Object().Add<GnssProviderStub>().Init(Main().Options(), _ntpProvider.Get());
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
-// False in the mode ExternalOnly: there, the receiver always corrects the scene, so the accuracy is not rated.
-bool Positions::IsAccuracyRated() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
+// False in the mode ExternalOnly, because the receiver then corrects the scene all the time.
+bool Positions::IsAccuracyRatingNeeded() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
 
 void Positions::GnssModeChanged() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  TriggerEvent(IsAccuracyRated() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
-                                 : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  TriggerEvent(IsAccuracyRatingNeeded() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
+                                        : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
   UpdateAntennaOffsetDetectorSettings();
 }
 
-// The antenna's offset depends on the source that is in use now, not on the name of its device. After the user has
-// chosen another source, the old one stays in use for some seconds.
+// Sets the antenna's offset from the phone: 0 for the phone's own antenna, otherwise the offset from the options.
+// If a source is connected, uses its mode instead of the chosen one, because a newly chosen source takes some seconds
+// to start.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const bool isConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
-  const bool isInPhone = (isConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
-  _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
+  const auto antennaSettings = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
+  const bool isPositionSourceConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
+  const bool isAntennaInPhone =
+      (isPositionSourceConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
+  _antennaOffsetDetector->UpdateAntennaConfiguration(antennaSettings.AntennaPlacement,
+                                                     isAntennaInPhone ? Vector3(0) : antennaSettings.Offset);
 }
 
 void Positions::ResumeAccuracyDetection() {
@@ -78,13 +81,13 @@ void Positions::PauseAccuracyDetection() {
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
-// Stops rating the accuracy: in the street view, the scene is not at the user's position.
+// Stops rating the accuracy, because the scene is not at the user's position while the street view is open.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
-  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  if (IsAccuracyRatingNeeded()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }
 
 void Positions::StartGnssPositionUpdateInStreetViewMode() {
-  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
+  if (IsAccuracyRatingNeeded()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
 }
 
 }  // namespace plom

@@ -14,24 +14,24 @@ class Positions : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  const std::shared_ptr<AntennaOffsetDetector>& Antenna() const { return _antennaOffsetDetector; }
-  const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }
-  const std::shared_ptr<IGeoidUndulationDetector>& Undulation() const { return _undulationDetector; }
+  const std::shared_ptr<AntennaOffsetDetector>& GetAntennaOffsetDetector() const { return _antennaOffsetDetector; }
+  const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }  // stores the last phone poses
+  const std::shared_ptr<IGeoidUndulationDetector>& GetUndulationDetector() const { return _undulationDetector; }
 
-  // Apply the user's options for the source of positions, and for the antenna's offset from the phone.
+  // These functions apply the user's options for the source of positions, and for the antenna's offset from the phone.
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 
   PositionAccuracyManager& Accuracy() const { return *_positionAccuracyManager; }
   void ResumeAccuracyDetection();
   void PauseAccuracyDetection();
-  void StopGnssPositionUpdateInStreetViewMode();
-  void StartGnssPositionUpdateInStreetViewMode();
+  void StopGnssPositionUpdateInStreetViewMode();   // stops rating the accuracy
+  void StartGnssPositionUpdateInStreetViewMode();  // resumes rating the accuracy
 
  private:
-  bool IsAccuracyRated() const;
+  bool IsAccuracyRatingNeeded() const;
 
-  Ref<class NtpProvider> _networkTime;
+  Ref<class NtpProvider> _ntpProvider;
   Ref<GnssManager> _gnssManager;
   Ref<PositionAccuracyManager> _positionAccuracyManager;
   std::shared_ptr<AntennaOffsetDetector> _antennaOffsetDetector;

@@ -12,18 +12,19 @@ namespace plom {
 
 void RealityCaptureScreens::OnFirstFrame() {
   _realityCaptureEntryPoint.emplace(SessionProperties());
-  SingletonOf<Panels>().ShowUploadCount(Uploads());
+  SingletonOf<Panels>().ShowUploadCount(UploadHistory());
 }
 
 void RealityCaptureScreens::CreateRealityCaptureMenu() {
-  const auto& corrections = SingletonOf<LocationCorrections>();
+  const auto& locationCorrections = SingletonOf<LocationCorrections>();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
-  GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
-  bubbles.Initialize(corrections.CorrectionEvents(), options.MeasurementSystem, corrections.BubbleState());
-  bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
-  _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
-                                  &SingletonOf<GnssManager>(), _isScanMode);
+  GnssAccuracyBubblesController& accuracyBubbles = *_realityCaptureMenu->AccuracyBubbles;
+  accuracyBubbles.Initialize(locationCorrections.CorrectionEvents(), options.MeasurementSystem,
+                             locationCorrections.BubbleState());
+  accuracyBubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), UploadHistory(),
+                                  options.GnssMode, &SingletonOf<GnssManager>(), _isScanMode);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this,
                                                       &RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed);
 }
@@ -35,7 +36,7 @@ void RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed() {
 
 void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
 
-// Selects a scan or a video for the next time when the screen is opened. The screen itself checks if scans are allowed.
+// Lets the capture screen start with scans if the company and the phone support them, otherwise with videos.
 void RealityCaptureScreens::SetRealityCaptureConfig() {
   _isScanMode->Data = ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
 }

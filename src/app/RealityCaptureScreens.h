@@ -11,15 +11,15 @@ class RealityCaptureScreens : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
-  std::shared_ptr<IRealityCapturesUploadHistory> Uploads() const {
+  std::shared_ptr<IRealityCapturesUploadHistory> UploadHistory() const {
     return _realityCaptureEntryPoint->RealityCapturesUploadHistory;
   }
 
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
-  void SetRealityCaptureConfig();
-  void InterruptUploads();     // stops all uploads until the next UpdateVideosHistory()
-  void UpdateVideosHistory();  // loads the recordings of the active team, and continues their uploads
+  void SetRealityCaptureConfig();  // selects scans or videos
+  void InterruptUploads();         // stops all uploads until the next UpdateVideosHistory()
+  void UpdateVideosHistory();      // loads the recordings of the active team, and continues their uploads
 
  private:
   void HideRealityCaptureAndShowMainMenuIfNeed();

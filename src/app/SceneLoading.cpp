@@ -28,27 +28,27 @@ void SceneLoading::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::ViewingRemotePlace)) {
     _log->LogError("Can't load scene since start location isn't set.");
-    return ResumeLocationCorrections();  // RequestSceneReload() may have paused them
+    return ResumeLocationCorrections();  // RequestSceneReload() may have paused the corrections
   }
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate& startLocation = _startSceneLocation.GnssData.Location;
-  auto& options = SingletonOf<SceneOptions>();
-  options.ReleaseHeight();
-  options.ApplyDisplayOptions();
+  auto& sceneOptionsPart = SingletonOf<SceneOptions>();
+  sceneOptionsPart.DisableFixedHeight();
+  sceneOptionsPart.ApplyDisplayOptions();
   SingletonOf<SceneMarkers>().ShowMarkers();
   _sceneLoadingRoutine.Stop();
-  _sceneLoadingRoutine = StartRoutine(
-      LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(startLocation.Latitude, startLocation.Longitude),
-                     static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
-                     _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
+  _sceneLoadingRoutine = StartRoutine(LoadSceneAndNotify(
+      {company->Slug, company->TeamSlug, GeoCoordinate(startLocation.Latitude, startLocation.Longitude),
+       static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
+       _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
 }
 
-Routine SceneLoading::LoadAndReport(SceneLoadRequest request) {
-  const auto loading = AsTask(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
-  co_yield loading.Run();
-  if (loading.IsFaulted()) _log->LogException(loading.Exception());
-  if (!loading.IsFaulted() && loading.Result())
+Routine SceneLoading::LoadSceneAndNotify(SceneLoadRequest request) {
+  const auto loadingTask = AsTask(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
+  co_yield loadingTask.Run();
+  if (loadingTask.IsFaulted()) _log->LogException(loadingTask.Exception());
+  if (!loadingTask.IsFaulted() && loadingTask.Result())
     NotifyUser(NotificationType::Success, "SystemMessages/data_load_complete");
   ResumeLocationCorrections();
   SingletonOf<SceneOptions>().UpdateFixedHeightState();
@@ -71,8 +71,8 @@ void SceneLoading::LeaveScene() {
 
 void SceneLoading::ShowScene() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return TriggerEvent(MainSceneEvent::OpenMapRequested);
-  const bool isEmpty = _sceneManager->IsClearScene() && !_sceneLoadingRoutine.IsRunning();
-  if (!ElevationProviderUpdated() && !isEmpty) return;
+  const bool isSceneEmpty = _sceneManager->IsClearScene() && !_sceneLoadingRoutine.IsRunning();
+  if (!ElevationProviderUpdated() && !isSceneEmpty) return;
   SetStartLocationToUser();
   LoadScene();
   SingletonOf<Adjustment>().ShowCompass();
@@ -83,11 +83,12 @@ void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   if (!_reloadRequestRoutine.IsRunning()) _reloadRequestRoutine = StartRoutine(RequestSceneReload());
 }
 
-// Requests a reload of the scene every second, until the scene or the map handles it. Other screens cannot.
+// Requests the reload once a second while the current state can reload the scene. Only the states Scene and Map can do
+// this. ReloadSceneAtCorrectedPlace() stops this routine.
 Routine SceneLoading::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
-    if (Main().Handles(MainSceneEvent::ReloadSceneRequested)) {
+    if (Main().HasTransitionFor(MainSceneEvent::ReloadSceneRequested)) {
       SingletonOf<LocationCorrections>().PauseLocationCorrections();
       TriggerEvent(MainSceneEvent::ReloadSceneRequested);
     }
@@ -115,16 +116,17 @@ void SceneLoading::SetStartLocationToUser() {
 
 // Replaces the stored height of the user by the measured one if they differ clearly: the user may have calibrated in a
 // trench. Smaller differences are ignored, as the user may have set the height by hand.
-void SceneLoading::UpdateUserHeight() const {
-  constexpr float MIN_DIFFERENCE = 0.25f;  // metres; trenches are deeper
+void SceneLoading::CorrectStoredUserHeight() const {
+  constexpr float MIN_HEIGHT_DIFFERENCE = 0.25f;  // metres; trenches are deeper
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;
-  const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
-  if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > MIN_DIFFERENCE)
-    _userLocationManager->SetUserHeight(*height);
+  const auto measuredPhoneHeight = SingletonOf<LocationCorrections>().MeasurePhoneHeight();
+  if (measuredPhoneHeight &&
+      std::abs(*measuredPhoneHeight - _userLocationManager->GetUserHeight()) > MIN_HEIGHT_DIFFERENCE)
+    _userLocationManager->SetUserHeight(*measuredPhoneHeight);
 }
 
 void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double azimuth) {
-  UpdateUserHeight();
+  CorrectStoredUserHeight();
   const SceneObject& camera = Camera::Main()->Object();
   _startSceneLocation.GnssData.Location = userLocation;
   _startSceneLocation.GnssData.Azimuth = azimuth;
@@ -133,8 +135,8 @@ void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double az
 }
 
 void SceneLoading::UpdateUserLocation(const GeoCoordinate& newLocation) {
-  const double distance = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
-  if (Main().Allows(Activity::Loading) && distance > _sceneManager->GetPlacemarksLoadingRadius())
+  const double distanceToNewLocation = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
+  if (Main().Allows(Activity::Loading) && distanceToNewLocation > _sceneManager->GetPlacemarksLoadingRadius())
     ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
   else
     _sceneManager->TranslateSceneRoot(newLocation, true);
@@ -142,18 +144,18 @@ void SceneLoading::UpdateUserLocation(const GeoCoordinate& newLocation) {
 
 bool SceneLoading::ElevationProviderUpdated() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  LandscapeProvider& landscape = _sceneManager->GetLandscapeProvider();
-  if (landscape.ElevationProvider == options.ElevationProvider &&
-      landscape.CustomElevationProvider == options.CustomElevationProvider)
+  LandscapeProvider& landscapeProvider = _sceneManager->GetLandscapeProvider();
+  if (landscapeProvider.ElevationProvider == options.ElevationProvider &&
+      landscapeProvider.CustomElevationProvider == options.CustomElevationProvider)
     return false;
-  landscape.ElevationProvider = options.ElevationProvider;
-  landscape.CustomElevationProvider = options.CustomElevationProvider;
+  landscapeProvider.ElevationProvider = options.ElevationProvider;
+  landscapeProvider.CustomElevationProvider = options.CustomElevationProvider;
   return true;
 }
 
 void SceneLoading::UpdateElevationProvider() {
-  constexpr auto RELOAD = MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested;
-  if (Main().Handles(RELOAD) && ElevationProviderUpdated()) TriggerEvent(RELOAD);
+  constexpr auto RELOAD_EVENT = MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested;
+  if (Main().HasTransitionFor(RELOAD_EVENT) && ElevationProviderUpdated()) TriggerEvent(RELOAD_EVENT);
 }
 
 }  // namespace plom

@@ -17,8 +17,8 @@ class SceneLoading : public MainScenePart {
 
   void LoadScene();
   void ShowScene();   // loads it if necessary. Opens the map instead if there was no calibration yet
-  void LeaveScene();  // clears the scene and cancels all pending loads
-  void CleanScene();
+  void LeaveScene();  // like CleanScene(), but also cancels requested reloads and hides the markers
+  void CleanScene();  // clears the scene and stops loading it
   void DisableScene() { _sceneManager->DisableScene(); }
   void EnableScene() { _sceneManager->EnableScene(); }
 
@@ -27,8 +27,8 @@ class SceneLoading : public MainScenePart {
   void UpdateUserLocation(const GeoCoordinate& newLocation);
   void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
   void ReloadSceneAtUser();
-  // Called if the correctors find the user so far away that the scene must be reloaded there. Reloads it as soon as the
-  // scene or the map is open.
+  // Reloads the scene at this location as soon as the scene or the map is open. Called if the location correctors find
+  // that the user is too far away from the loaded area.
   void UpdateSceneLocation(const GeoCoordinate& newCoordinate);
   void ReloadSceneAtCorrectedPlace();
 
@@ -36,12 +36,12 @@ class SceneLoading : public MainScenePart {
   bool ElevationProviderUpdated();
 
  private:
-  Routine LoadAndReport(SceneLoadRequest request);
+  Routine LoadSceneAndNotify(SceneLoadRequest request);
   void ResumeLocationCorrections();
   Routine RequestSceneReload();
   void SetStartLocation(const GeoCoordinate& userLocation, double azimuth);
-  void UpdateUserHeight() const;
-  void UpdateElevationProvider();
+  void CorrectStoredUserHeight() const;
+  void UpdateElevationProvider();  // reloads the scene if ElevationProviderUpdated(), but only in the state Scene
 
   Ref<SceneManager> _sceneManager;
   Ref<class UserLocationManager> _userLocationManager;

@@ -14,35 +14,38 @@
 namespace plom {
 namespace {
 
-// A disc on the ground with a pin above it, seen from every side.
+// Builds a disc on the ground with a pin above it, which can be seen from every side.
 void BuildGnssMarker(SceneObject& root) {
-  constexpr Colour COLOUR{0.1f, 0.42f, 0.9f, 1};
-  const auto addPart = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
-    const auto part = SceneObject::Create("Part", &root);
-    part->SetLocalPosition(position);
-    part->SetLocalScale(scale);
-    auto& renderer = part->Add<MeshRenderer>();
+  constexpr Colour MARKER_COLOUR{0.1f, 0.42f, 0.9f, 1};
+  const auto addMarkerPart = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
+    const auto markerPart = SceneObject::Create("Part", &root);
+    markerPart->SetLocalPosition(position);
+    markerPart->SetLocalScale(scale);
+    auto& renderer = markerPart->Add<MeshRenderer>();
     renderer.SetSharedMesh(std::move(mesh));
     auto material = std::make_shared<Material>("Standard");
-    material->SetMainColour(COLOUR);
+    material->SetMainColour(MARKER_COLOUR);
     renderer.SetSharedMaterial(std::move(material));
   };
-  addPart(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
-  addPart(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
-  addPart(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
+  addMarkerPart(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
+  addMarkerPart(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
+  addMarkerPart(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
 }
 
 void BuildWorldDirections(SceneObject& root) {
-  constexpr float DISTANCE = 40, SIZE = 1.6f;  // metres; distance of the letters from the user, and their size
+  constexpr float LETTER_DISTANCE = 40, LETTER_SIZE = 1.6f;  // metres; the distance is from the user
   constexpr std::array<const char*, 4> LETTERS{"N", "E", "S", "W"};
   for (std::size_t i = 0; i < LETTERS.size(); ++i) {
-    const auto arm = SceneObject::Create(LETTERS[i], &root);
-    arm->SetLocalEuler({0, 90.0f * static_cast<float>(i), 0});
-    auto& sign = SceneObject::Create("Sign", arm.Get())->Add<TextRenderer>();
-    sign.SetFormat(
-        {.Size = SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
-    sign.SetText(LETTERS[i]);
-    sign.Object().SetLocalPosition({0, 0, DISTANCE});
+    const auto directionObject = SceneObject::Create(LETTERS[i], &root);
+    directionObject->SetLocalEuler({0, 90.0f * static_cast<float>(i), 0});
+    auto& letterText = SceneObject::Create("Sign", directionObject.Get())->Add<TextRenderer>();
+    letterText.SetFormat({.Size = LETTER_SIZE,
+                          .Style = FontStyle::Bold,
+                          .Alignment = TextAlignment::Centre,
+                          .Tint = WHITE,
+                          .Wrap = false});
+    letterText.SetText(LETTERS[i]);
+    letterText.Object().SetLocalPosition({0, 0, LETTER_DISTANCE});
   }
 }
 
@@ -63,8 +66,9 @@ void SceneMarkers::OnFirstFrame() {
 // Keeps the letters around the user, and rotates them with the scene.
 void SceneMarkers::OnEveryFrame() {
   _worldDirections->SetPosition(MainCamera().Position());
-  const float yaw = SingletonOf<SceneManager>().GetSceneRootRotation();
-  if (std::exchange(_sceneRotation, yaw) != yaw) _worldDirections->SetEuler({0, yaw, 0});
+  const float sceneRotation = SingletonOf<SceneManager>().GetSceneRootRotation();
+  if (std::exchange(_previousSceneRotation, sceneRotation) != sceneRotation)
+    _worldDirections->SetEuler({0, sceneRotation, 0});
 }
 
 void SceneMarkers::SetGnssMarkerState(bool state) {
@@ -85,21 +89,23 @@ void SceneMarkers::ShowMarkers() {
   _worldDirections->SetActive(true);
 }
 
-// Without a valid fix, the pin is at the company's default location.
+// Moves the pin to the newest fix or, if that is not valid, to the company's default location.
 void SceneMarkers::UpdateGnssMarkerPosition() {
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) return;
   const GnssData fix = _gnssManager->ReadGnss();
-  const double latitude = fix.IsValid() ? fix.Latitude : company->DefaultLatitude;
-  const double longitude = fix.IsValid() ? fix.Longitude : company->DefaultLongitude;
-  const UserLocationManager& user = SingletonOf<UserLocationManager>();
-  const GeoCoordinate origin = user.GetOriginLocation();
-  const auto offset = GpsUtils::GeodeticToEnu(latitude, longitude, 0, origin.Latitude, origin.Longitude, 0);
-  const SceneObject& root = SingletonOf<SceneManager>().GetSceneRootContainer();
-  const Vector3 position = root.Position() + root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
-  const auto ground = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(position);
-  _gnssMarker->SetPosition(ground.value_or(position - UP * user.GetUserHeight()));
+  const double markerLatitude = fix.IsValid() ? fix.Latitude : company->DefaultLatitude;
+  const double markerLongitude = fix.IsValid() ? fix.Longitude : company->DefaultLongitude;
+  const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
+  const GeoCoordinate originLocation = userLocationManager.GetOriginLocation();
+  const auto offsetFromOrigin =
+      GpsUtils::GeodeticToEnu(markerLatitude, markerLongitude, 0, originLocation.Latitude, originLocation.Longitude, 0);
+  const SceneObject& sceneRoot = SingletonOf<SceneManager>().GetSceneRootContainer();
+  const Vector3 markerPosition =
+      sceneRoot.Position() + sceneRoot.DirectionToWorld(Vector3(offsetFromOrigin.East, 0, offsetFromOrigin.North));
+  const auto groundPoint = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(markerPosition);
+  _gnssMarker->SetPosition(groundPoint.value_or(markerPosition - UP * userLocationManager.GetUserHeight()));
   _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Heading(), 0});
 }
 

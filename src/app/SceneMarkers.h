@@ -13,7 +13,7 @@ class SceneMarkers : public MainScenePart {
   void OnFirstFrame() override;
   void OnEveryFrame() override;
 
-  void SetGnssMarkerState(bool state);
+  void SetGnssMarkerState(bool state);  // shows or hides the pin
   // The markers are the pin and the letters. They are hidden during the calibration, while the user records a video or
   // scan, and after the sign-out. ShowMarkers() shows the letters, and also the pin if the options allow it.
   void HideMarkers();
@@ -23,7 +23,7 @@ class SceneMarkers : public MainScenePart {
   void UpdateGnssMarkerPosition();
 
   Ref<SceneObject> _gnssMarker, _worldDirections;
-  float _sceneRotation = 0;  // degrees
+  float _previousSceneRotation = 0;  // degrees
   Ref<GnssManager> _gnssManager;
 };
 

@@ -1,7 +1,7 @@
-// Warns the user about problems of the scene and the phone, as long as they last. If tracking is lost, the scene has
-// drifted, or the receiver that it follows was left behind, only that warning is shown. Otherwise the most serious
-// warnings of the other groups take turns, ten seconds each. The advice in a warning only names buttons that are
-// visible.
+// Warns the user about problems of the scene and the phone, as long as they last. Three problems hide all other
+// warnings about the scene: tracking is lost, the scene has drifted, or the receiver that the scene follows was left
+// behind. Otherwise the most serious warnings of all groups take turns, ten seconds each. The advice in a warning only
+// names buttons that are visible.
 #pragma once
 
 #include "MainScenePart.h"
@@ -14,45 +14,45 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
-  enum class Group { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
-  struct Warning {                  // both members are keys of localised texts
-    const char* Problem = nullptr;  // null if there is no problem
-    const char* Advice = nullptr;
+  enum class WarningGroup { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
+  struct Warning {
+    const char* ProblemTextKey = nullptr;  // null if there is no problem
+    const char* AdviceTextKey = nullptr;
     std::string Text() const;
   };
-  struct Notice {
-    plom::SceneNotices::Group Group;
+  struct WarningRule {
+    plom::SceneNotices::WarningGroup WarningGroup;
     std::function<Warning()> Check;
-    double Delay = 0;             // seconds for which the problem must last before it is shown
-    std::optional<double> Since;  // when the problem began, in monotonic seconds
+    double DelaySeconds = 0;             // the problem must last this long before it is shown
+    std::optional<double> ProblemSince;  // monotonic seconds; empty if there is no problem
   };
 
-  void DescribeNotices();
+  void CreateWarningRules();
   void Update();
   Warning ChooseWarning();
   bool HasSpaceForWarning() const;
   bool AreToolsVisible() const;
-  bool NeedsLocation() const;
+  bool NeedsLocationService() const;
 
-  bool IsLocationOff();
-  bool MayBeInWrongPlace() const;  // true if the scene has drifted, or if the position is uncertain
-  bool IsPositionMeasured() const;
-  bool CanBeAdjusted() const;  // true if "Adjust" can correct the scene
-  const char* FindTrackingProblem() const;
+  bool IsLocationServiceOff();
+  bool MaySceneBeMisplaced() const;  // true if the scene has drifted, or if the position is uncertain
+  bool CanLocateByGnss() const;
+  bool CanAdjustScene() const;  // true if "Adjust" can correct the scene
+  const char* TrackingProblemTextKey() const;
   bool IsReceiverInaccurate() const;
   bool IsPoleHeightWrong();
 
-  std::vector<Notice> _notices;  // in each group, the most serious notice is first
-  Group _shownGroup = Group::UncertainScene;
+  std::vector<WarningRule> _warningRules;  // in each group, the most serious problem is first
+  WarningGroup _shownWarningGroup = WarningGroup::UncertainScene;
   double _groupShownSince = 0;  // monotonic seconds
-  PersistentWarning _sceneWarning, _phoneWarning;
-  bool _isLocationOff = false;
-  bool _needsCalibration = false;      // the scene is too far away to be moved by hand
-  bool _wasPositionMeasured = false;   // at the last update; false if the scene was in the right place
-  std::optional<float> _heightOnPole;  // of the phone above the ground, by the options, in metres
-  double _heightOnPoleSince = 0;       // monotonic seconds
+  PersistentWarning _sceneWarning, _locationServiceWarning;
+  bool _isLocationServiceOff = false;
+  bool _needsCalibration = false;              // the scene may be misplaced, and "Adjust" cannot correct it
+  bool _couldLocateByGnss = false;             // at the last update: MaySceneBeMisplaced() && CanLocateByGnss()
+  std::optional<float> _previousHeightOnPole;  // metres; the phone's height in the options at the last check
+  double _heightOnPoleChangedAt = 0;           // monotonic seconds
   bool _isPoleHeightWrong = false;
-  Ref<class PositionAccuracyManager> _accuracy;
+  Ref<class PositionAccuracyManager> _accuracyManager;
   Ref<class ToastLayout> _toastLayout;
 };
 

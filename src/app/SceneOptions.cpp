@@ -11,54 +11,55 @@ namespace plom {
 
 void SceneOptions::OnCreated() {
   _fixedHeightController = &Object().Add<FixedHeightController>();
-  _fixedHeightController->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); };
+  _fixedHeightController->MeasurePhoneHeight = [] { return SingletonOf<LocationCorrections>().MeasurePhoneHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 
 void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
-  const auto applyOnChange = [&](auto& changed, auto setter) {
-    changed.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
+  const auto applyOptionOnChange = [&](auto& optionChangedEvent, auto setter) {
+    optionChangedEvent.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
-  applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
-  applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
+  applyOptionOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
+  applyOptionOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
-  // The following options are also applied by ApplyDisplayOptions().
   using Options = ApplicationOptions;
-  const auto applyDisplayOption = [&](auto& changed, auto option, auto setter) {
-    applyOnChange(changed, setter);
-    _displayOptions.push_back(
-        [&scene, option, setter](const Options& current) { std::invoke(setter, scene, current.*option); });
+  // Makes the setter apply the option each time it changes, and also when ApplyDisplayOptions() is called.
+  const auto connectDisplayOption = [&](auto& optionChangedEvent, auto option, auto setter) {
+    applyOptionOnChange(optionChangedEvent, setter);
+    _displayOptionSetters.push_back([&scene, option, setter](const Options& currentOptions) {
+      std::invoke(setter, scene, currentOptions.*option);
+    });
   };
-  applyDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
-  applyDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
-                     &ISceneManager::ChangeProjectionType);
-  applyDisplayOption(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType,
-                     &ISceneManager::ChangeSurfaceShadingType);
-  applyDisplayOption(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
-                     &ISceneManager::ChangeProjectionAutosize);
-  applyDisplayOption(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
-  applyDisplayOption(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines,
-                     &ISceneManager::ChangeOutlinesVisiblity);
+  connectDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
+  connectDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
+                       &ISceneManager::ChangeProjectionType);
+  connectDisplayOption(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType,
+                       &ISceneManager::ChangeSurfaceShadingType);
+  connectDisplayOption(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
+                       &ISceneManager::ChangeProjectionAutosize);
+  connectDisplayOption(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
+  connectDisplayOption(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines,
+                       &ISceneManager::ChangeOutlinesVisiblity);
 
-  applyDisplayOption(
+  connectDisplayOption(
       options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
-  const auto updateHeightOnChange = [&](auto& changed) {
-    changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
+  const auto updateFixedHeightOnChange = [&](auto& optionChangedEvent) {
+    optionChangedEvent.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
-  updateHeightOnChange(options.OnIsFixedHeightEnabledChanged);
-  updateHeightOnChange(options.OnIsGnssElevationEnabledChanged);
-  updateHeightOnChange(options.OnElevationPoleChanged);
-  updateHeightOnChange(options.OnAnntenaPositionChanged);
-  updateHeightOnChange(options.OnGnssModeChanged);
+  updateFixedHeightOnChange(options.OnIsFixedHeightEnabledChanged);
+  updateFixedHeightOnChange(options.OnIsGnssElevationEnabledChanged);
+  updateFixedHeightOnChange(options.OnElevationPoleChanged);
+  updateFixedHeightOnChange(options.OnAnntenaPositionChanged);
+  updateFixedHeightOnChange(options.OnGnssModeChanged);
 }
 
 void SceneOptions::ApplyDisplayOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  for (const auto& apply : _displayOptions) apply(options);
+  for (const auto& applyOption : _displayOptionSetters) applyOption(options);
   SingletonOf<PlacemarksManager>().HighlightsPlaceholders =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }
@@ -66,21 +67,21 @@ void SceneOptions::ApplyDisplayOptions() {
 FixedHeightState SceneOptions::GetFixedHeightState() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (!options.IsFixedHeightEnabled || SingletonOf<ISceneManager>().IsClearScene()) return FixedHeightState::None;
-  return options.HeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
+  return options.PhoneHeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
 }
 
-void SceneOptions::ReleaseHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
+void SceneOptions::DisableFixedHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
 
 void SceneOptions::UpdateFixedHeightState() {
-  _fixedHeightController->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
+  _fixedHeightController->SetElevationPole(Main().CurrentOptions().PhoneHeightOnPole().value_or(0));
   _fixedHeightController->SetFixedHeightState(GetFixedHeightState());
 }
 
 void SceneOptions::VisualizePlanes() {
-  auto& planes = SingletonOf<IArPlaneDetector>();
-  const bool areVisible = planes.IsPlanesVisible();
-  _log->LogInfo(areVisible ? "FSM GLOBAL ACTION Hide planes." : "FSM GLOBAL ACTION Visualize planes.");
-  areVisible ? planes.HidePlanes() : planes.VizualizePlanes();
+  auto& planeDetector = SingletonOf<IArPlaneDetector>();
+  const bool arePlanesVisible = planeDetector.IsPlanesVisible();
+  _log->LogInfo(arePlanesVisible ? "FSM GLOBAL ACTION Hide planes." : "FSM GLOBAL ACTION Visualize planes.");
+  arePlanesVisible ? planeDetector.HidePlanes() : planeDetector.VizualizePlanes();
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Applies the user's options to the scene: how it is displayed, and if it has a fixed height. Also shows the planes
-// that tracking has found.
+// Applies the user's options to the scene: how it is displayed, and if its ground stays at a fixed distance below the
+// phone. Also shows the planes that tracking has found.
 #pragma once
 
 #include <functional>
@@ -19,15 +19,17 @@ class SceneOptions : public MainScenePart {
   // Call it before the scene is loaded, so that new objects have the right look from the start.
   void ApplyDisplayOptions();
 
-  // Returns whether the ground keeps a fixed distance from the phone: the height on the pole, or the user's height.
+  // Returns which distance the ground keeps below the phone: the pole's height, the user's height, or None if the
+  // distance may change.
   FixedHeightState GetFixedHeightState() const;
-  void ReleaseHeight();  // no fixed height while the scene is being loaded, until UpdateFixedHeightState()
+  void DisableFixedHeight();  // until UpdateFixedHeightState(); used while the scene is being loaded
   void UpdateFixedHeightState();
 
-  void VisualizePlanes();
+  void VisualizePlanes();  // shows the planes, or hides them if they are visible
 
  private:
-  std::vector<std::function<void(const ApplicationOptions&)>> _displayOptions;  // each function applies one option
+  // Each function applies one of the options to the scene.
+  std::vector<std::function<void(const ApplicationOptions&)>> _displayOptionSetters;
   Ref<FixedHeightController> _fixedHeightController;
 };
 

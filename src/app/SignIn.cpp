@@ -24,22 +24,22 @@ constexpr const char* LINK_TIMER = "HandlePendingLink";
 // Passes two kinds of sign-in requests to the entry flow: links, and requests by device id from the debug menu.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
  public:
-  ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver, Ref<DebugTools> debugTools)
-      : _receiver(std::move(receiver)), _debugTools(std::move(debugTools)) {}
+  ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> linkReceiver, Ref<DebugTools> debugTools)
+      : _linkReceiver(std::move(linkReceiver)), _debugTools(std::move(debugTools)) {}
 
   Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
-    const Subscription token = _receiver->SignInTriggered.Subscribe(handler);
-    for (const SignInTokenData& data : _receiver->GetLatestSignInTriggeredEvents()) handler(data);
-    return token;
+    const Subscription subscription = _linkReceiver->SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& link : _linkReceiver->GetLatestSignInTriggeredEvents()) handler(link);
+    return subscription;
   }
-  bool HasUnprocessedSignIn() const override { return _receiver->HasUnprocessedSignInTriggeredEvents(); }
-  void ClearUnprocessedSignInTriggeredEvents() override { _receiver->ClearUnprocessedSignInTriggeredEvents(); }
+  bool HasUnprocessedSignIn() const override { return _linkReceiver->HasUnprocessedSignInTriggeredEvents(); }
+  void ClearUnprocessedSignInTriggeredEvents() override { _linkReceiver->ClearUnprocessedSignInTriggeredEvents(); }
   Subscription OnSignInByDeviceIdRequested(std::function<void()> handler) override {
     return _debugTools->SignInRequested.Subscribe(std::move(handler));
   }
 
  private:
-  Ref<DeepLinkReceiver> _receiver;
+  Ref<DeepLinkReceiver> _linkReceiver;
   Ref<DebugTools> _debugTools;
 };
 
@@ -53,24 +53,24 @@ void SignIn::OnFirstFrame() {
   _identityManager = &SingletonOf<IdentityManager>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
-    _isFailureReported = false;
+    _isLinkFailureReported = false;
     StartTimer(LINK_TIMER, 1, 1, [this] { HandlePendingLink(); });
     HandlePendingLink();
   });
-  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveIfRefused(); });
+  StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveScreenIfAccessLost(); });
 }
 
 void SignIn::HandlePendingLink() {
   const auto link = _deepLinkReceiver->NewestPendingSignIn();
-  if (!link) return CancelTimer(LINK_TIMER);  // there is no link left to handle
+  if (!link) return CancelTimer(LINK_TIMER);
   if (CanSignInAgain(*link)) return SignInAgain(*link);
-  LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
+  TryLeaveScreen(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// True if a link for the same team can sign the user in again while the current screen, such as a form, stays open. So
-// the user can still send what is on the screen.
+// True if the link can sign the user in again while the current screen stays open, so that the user can still send an
+// open form. The link must be for the active team. False if the screen can be left: then the usual sign-in is opened.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
-  if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
+  if (!MustSignInAgain() || _signInAgainRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
@@ -78,7 +78,7 @@ bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
 
 void SignIn::SignInAgain(const SignInTokenData& link) {
   _log->LogInfo("Sign in without leaving.");
-  _newSignInRoutine = StartRoutine(SignInByLink(link));
+  _signInAgainRoutine = StartRoutine(SignInByLink(link));
 }
 
 // Signs the user in by the link. If the server neither accepts nor refuses the link, tries again later.
@@ -94,37 +94,38 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
     co_return;
   }
   _log->LogException(signInTask.Exception());
-  if (IsRefused(signInTask.Exception())) {
+  if (IsRequestRefused(signInTask.Exception())) {
     _deepLinkReceiver->DeletePendingSignIns(link);
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTextKeyOf(link));
     co_return;
   }
-  if (!std::exchange(_isFailureReported, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
-  StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
+  if (!std::exchange(_isLinkFailureReported, true))
+    NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
+  StartTimer(LINK_TIMER, RetryPause::SIGN_IN_PAUSE_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
-// Cancels the sign-in that SignInAgain() has started: a late response would overwrite the next user's identity.
+// Cancels the sign-in by SignInAgain(), because a late response would overwrite the next user's identity.
 void SignIn::StopSigningInAgain() {
-  _newSignInRoutine.Stop();
+  _signInAgainRoutine.Stop();
   _companyLoadingRoutine.Stop();
 }
 
 // If the server refuses the user's requests, returns to the sign-in, which checks if the identity is still valid, and
 // for which teams.
-void SignIn::LeaveIfRefused() {
+void SignIn::LeaveScreenIfAccessLost() {
   if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // a new sign-in link may give access again
-  const bool hasEnded = MustSignInAgain();
-  if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
-  if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
+  const bool mustSignInAgain = MustSignInAgain();
+  if (!mustSignInAgain && !_identityManager->HasLostTeamAccess()) return;
+  if (TryLeaveScreen(MainSceneEvent::IdentityRefused) && mustSignInAgain)
     NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
 // True if the current screen may be closed without losing the user's input. False until all earlier taps are handled.
 bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
-bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  if (!CanLeaveScreen() || _newSignInRoutine.IsRunning()) return false;
-  SingletonOf<Menus>().CloseForAnotherCompany();
+bool SignIn::TryLeaveScreen(MainSceneEvent event) {
+  if (!CanLeaveScreen() || _signInAgainRoutine.IsRunning()) return false;
+  SingletonOf<Menus>().CloseSettingsMenus();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
   Main().BlockTaps();
@@ -137,24 +138,24 @@ void SignIn::OnPause(bool isPaused) {
   const bool isWaitingForPermissions =
       _permissionScreenController && !_entryManager && !_authorizationRoutine.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
-    ContinueIfPermitted();
+    SignInIfPermissionsGranted();
 }
 
 void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authorize()); }
 
 Routine SignIn::Authorize() {
-  const PermissionsManager permissions;
-  while (!permissions.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
-  const std::vector<std::string> others{MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::LOCATION,
-                                        MobilePermissions::VOICE_RECORD};
-  co_yield permissions.RequestPermissions(others);
-  ContinueIfPermitted();
+  const PermissionsManager permissionsManager;
+  while (!permissionsManager.IsPermissionGranted(MobilePermissions::CAMERA)) co_yield NextFrame{};
+  const std::vector<std::string> permissionsBesidesCamera{MobilePermissions::EXTERNAL_STORAGE_WRITE,
+                                                          MobilePermissions::LOCATION, MobilePermissions::VOICE_RECORD};
+  co_yield permissionsManager.RequestPermissions(permissionsBesidesCamera);
+  SignInIfPermissionsGranted();
 }
 
-void SignIn::ContinueIfPermitted() {
-  const bool isGranted = PermissionsManager().IsImportantPermissionsGranted();
-  isGranted ? HidePermissionScreen() : CreatePermissionScreen();
-  InitEntryManager(isGranted);
+void SignIn::SignInIfPermissionsGranted() {
+  const bool arePermissionsGranted = PermissionsManager().IsImportantPermissionsGranted();
+  arePermissionsGranted ? HidePermissionScreen() : CreatePermissionScreen();
+  InitEntryManager(arePermissionsGranted);
 }
 
 void SignIn::CreatePermissionScreen() {
@@ -176,9 +177,9 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
                           task);
   _entryManager->CompanyMenuRequested.AddListener(this, &SignIn::CreateCompanySelectionMenu);
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
-  TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
+  TriggerEventWhen(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
-    if (_entryManager->HasSignedInByToken())
+    if (_entryManager->HasSignedInByCodeOrLink())
       SingletonOf<SceneLayersManager>().ResetLayerChoices();  // the choices are those of the previous user
   });
   return *_entryManager;
@@ -186,7 +187,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
 
 void SignIn::InitEntryManager(bool permissionsResult) {
   if (!permissionsResult) return;
-  TriggerOn(StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected, MainSceneEvent::CompanySelected);
+  TriggerEventWhen(StartEntryFlow(EntryManager::TaskType::SignIn).CompanySelected, MainSceneEvent::CompanySelected);
 }
 
 void SignIn::StopAuthorization() {
@@ -204,7 +205,7 @@ void SignIn::EndEntryFlow() {
 
 void SignIn::AddNewCompany() {
   _log->LogInfo("FSM ACTION Add new company.");
-  TriggerOn(StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected, MainSceneEvent::CompanyAdded);
+  TriggerEventWhen(StartEntryFlow(EntryManager::TaskType::AddingCompany).CompanySelected, MainSceneEvent::CompanyAdded);
 }
 
 void SignIn::StopAddingNewCompany() {
@@ -225,8 +226,8 @@ void SignIn::AlreadySignedIn() {
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
   StopSigningInAgain();
-  // The debug menu would cover the sign-in screen. Devices with access to all companies (SuperDevice) keep it open,
-  // because they use it to sign in again.
+  // Closes the debug menu, because it would cover the sign-in screen. Devices with access to all companies
+  // (SuperDevice) keep the menu open, because they use it to sign in again.
   if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();
 }
@@ -242,7 +243,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanyAccessRefused.AddListener(this, [this] {
     if (_entryManager) _entryManager->ReloadCompanies();
   });
-  TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
+  TriggerEventWhen(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {
     if (_entryManager) _entryManager->CancelAddingCompany();

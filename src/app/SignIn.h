@@ -17,21 +17,21 @@ class SignIn : public MainScenePart {
   void OnPause(bool isPaused) override;
 
   void StartAuthorization();
-  void StopAuthorization();
+  void StopAuthorization();  // cancels the sign-in, and closes its screens
   void AddNewCompany();
   void StopAddingNewCompany();
-  void AlreadySignedOut();
-  void AlreadySignedIn();
+  void AlreadySignedOut();  // only shows a message
+  void AlreadySignedIn();   // only shows a message
   void SignOut();
 
   void CreateClosableCompanyMenu() { CreateCompanySelectionMenu(true, true); }
   void DestroyCompaniesMenu();
   void ShowDisclaimer();
-  void StoreCompanyChangedEvent();
+  void StoreCompanyChangedEvent();  // sends the event to the telemetry
 
  private:
   Routine Authorize();
-  void ContinueIfPermitted();
+  void SignInIfPermissionsGranted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
   void HandlePendingLink();
@@ -39,9 +39,9 @@ class SignIn : public MainScenePart {
   void SignInAgain(const SignInTokenData& link);
   Routine SignInByLink(SignInTokenData link);
   void StopSigningInAgain();
-  void LeaveIfRefused();
+  void LeaveScreenIfAccessLost();
   bool CanLeaveScreen() const;
-  bool LeaveForAnotherTeam(MainSceneEvent event);  // returns false if the user is busy or is signing in again
+  bool TryLeaveScreen(MainSceneEvent event);  // returns false if the user is busy or is signing in again
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();
@@ -54,9 +54,9 @@ class SignIn : public MainScenePart {
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizationRoutine;
-  RoutineHandle _newSignInRoutine;       // signs in again, while the current screen stays open
+  RoutineHandle _signInAgainRoutine;     // signs in again, while the current screen stays open
   RoutineHandle _companyLoadingRoutine;  // loads the companies after signing in again
-  bool _isFailureReported = false;       // the user has seen that the newest link does not work yet
+  bool _isLinkFailureReported = false;   // the user was told that the newest link has not worked yet
 };
 
 }  // namespace plom

@@ -12,19 +12,21 @@
 namespace plom {
 
 void TagScreens::OnCreated() {
-  TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
-  SingletonOf<SceneManager>().Tags().Marker = &BuildTagMarker;
+  TagIndicatorController::DepthIndicatorTemplate = [](SceneObject& root) {
+    root.Add<MobileDepthIndicatorController>();
+  };
+  SingletonOf<SceneManager>().Tags().MarkerTemplate = &BuildTagMarker;
 }
 
 void TagScreens::OnFirstFrame() {
   SingletonOf<SceneManager>().OnTagSelected.AddListener(this, &TagScreens::TagSelected);
   SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) {
-    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // before the info card opens
+    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // an info card replaces it
   });
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
-  if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::TagPreviewRequested)) return;
+  if (!Main().CanSelectObjects() || !Main().HasTransitionFor(MainSceneEvent::TagPreviewRequested)) return;
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);
@@ -32,26 +34,26 @@ void TagScreens::TagSelected(const TagPtr& tag) {
 
 void TagScreens::ShowTagPreview() {
   HideTagPreview();
-  auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
-  _tagPreviewInstance = &menu.Object();
-  TriggerOn(menu.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
-  TriggerOn(menu.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
-  TriggerOn(menu.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
-  menu.Initialize(_selectedTag);
+  auto& tagPreview = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
+  _tagPreviewInstance = &tagPreview.Object();
+  TriggerEventWhen(tagPreview.TagUpdateRequested, MainSceneEvent::TagUpdateRequested);
+  TriggerEventWhen(tagPreview.TagMoveRequested, MainSceneEvent::TagPlacementRequested);
+  TriggerEventWhen(tagPreview.PanelHidden, MainSceneEvent::CloseTagPreviewRequested);
+  tagPreview.Initialize(_selectedTag);
 }
 
 // Opens a screen on which the user creates, edits or moves a tag. Replaces such a screen if it is still open.
 template <class Controller>
 Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* name) {
   Destroy(_tagCreationMenu);
-  auto& flow = OpenScreen<Controller>(build, name);
-  _tagCreationMenu = &flow.Object();
+  auto& tagScreen = OpenScreen<Controller>(build, name);
+  _tagCreationMenu = &tagScreen.Object();
   _isTagCreationMenuClosing = false;
-  flow.OnCloseRequested.AddListener(this, [this] {
+  tagScreen.OnCloseRequested.AddListener(this, [this] {
     _isTagCreationMenuClosing = true;
     TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
   });
-  return flow;
+  return tagScreen;
 }
 
 void TagScreens::ShowTagCreationMenu() {

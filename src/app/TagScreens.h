@@ -17,8 +17,8 @@ class TagScreens : public MainScenePart {
   void HideTagCreationMenu();
   bool IsTagPreviewOpen() const { return bool(_tagPreviewInstance); }
   bool IsTagBeingEdited() const { return _tagCreationMenu && !_isTagCreationMenuClosing; }
-  void InitializeTagUpdate();
-  void InitializeTagPlacement();
+  void InitializeTagUpdate();     // opens the screen that edits the selected tag
+  void InitializeTagPlacement();  // opens the screen that moves the selected tag
 
  private:
   void TagSelected(const TagPtr& tag);

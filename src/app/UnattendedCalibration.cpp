@@ -21,21 +21,24 @@ namespace plom {
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
 Routine UnattendedCalibration::WaitForGround() {
-  const auto cameraHeight = [] {
+  const auto measureCameraHeight = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
-  const double deadline = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (cameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  const double stopWaitingAt = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
+  while (measureCameraHeight() == 0 && CurrentClock().MonotonicSeconds() < stopWaitingAt) co_yield NextFrame{};
 }
 
-// The first request switches the compass on. The second one returns the heading, which needs the location service.
-RoutineOf<float> UnattendedCalibration::ReadHeading() {
+// Yields the compass heading. The first request only switches the compass on. The second one needs the location
+// service.
+RoutineOf<float> UnattendedCalibration::ReadCompassHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
-  const auto& service = CurrentPositioning().LocationService;
-  const double deadline = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
-  const auto isStarting = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
-  while (isStarting() && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  const auto& locationService = CurrentPositioning().LocationService;
+  const double stopWaitingAt = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
+  const auto isServiceStarting = [&] {
+    return locationService && locationService->Status() == LocationServiceStatus::Initializing;
+  };
+  while (isServiceStarting() && CurrentClock().MonotonicSeconds() < stopWaitingAt) co_yield NextFrame{};
   co_yield compass.GetCurrentCompassTrueHeading();
 }
 
@@ -45,20 +48,20 @@ Routine UnattendedCalibration::Calibrate() {
   CalibrationResult calibrationResult;
   GnssData fix;
   do {  // reads fix and heading again if tracking is lost at the end
-    while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
+    while (SingletonOf<TrackingWatch>().IsTrackingPending()) co_yield NextFrame{};
     const auto fixTask = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield fixTask.Run();
     fix = fixTask.IsFaulted() ? GnssData() : fixTask.Result();
-    const double deadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
+    const double nextFixDeadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
     while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().TrackedSince() &&
-           CurrentClock().MonotonicSeconds() < deadline) {
+           CurrentClock().MonotonicSeconds() < nextFixDeadline) {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
     }
-    const auto headingTask = AsTask(ReadHeading());
+    const auto headingTask = AsTask(ReadCompassHeading());
     co_yield headingTask.Run();
     calibrationResult.GnssData.Azimuth = headingTask.Result();
-  } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
+  } while (SingletonOf<TrackingWatch>().IsTrackingPending());
   // Stores the camera's pose now, because the user may walk on until the ground is found.
   const SceneObject& camera = Camera::Main()->Object();
   calibrationResult.UserPosition = camera.Position();
@@ -68,10 +71,10 @@ Routine UnattendedCalibration::Calibrate() {
         SingletonOf<PhoneLocator>().LocatePhone(fix, calibrationResult.GnssData.Azimuth).IgnoreAltitude();
     calibrationResult.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
-    const LocationEstimate estimate = LocateUser();
-    calibrationResult.GnssData.Location = estimate.Place.IgnoreAltitude();
-    calibrationResult.IsPositionKnown = estimate.Source != LocationSource::None;
-    log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", estimate.Source);
+    const LocationEstimate locationEstimate = LocateUser();
+    calibrationResult.GnssData.Location = locationEstimate.Position.IgnoreAltitude();
+    calibrationResult.IsPositionReliable = locationEstimate.Source != LocationSource::None;
+    log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", locationEstimate.Source);
   }
   co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", calibrationResult.GnssData);

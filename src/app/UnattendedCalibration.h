@@ -9,17 +9,17 @@ namespace plom {
 
 class UnattendedCalibration : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // without a valid fix, LocateUser() is used
-  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // if no ground is found, the user's height may be wrong
-  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // if the compass does not work, the heading may be wrong
-  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // without a newer fix, one from before TrackedSince() is used
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then uses LocateUser() instead of a valid fix
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then continues, with a user's height that may be wrong
+  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then continues, with a heading that may be wrong
+  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then accepts a fix from before tracking was interrupted
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 
   void OnFirstFrame() override;
 
   // Switches the compass on, waits until it works, and yields its heading in degrees.
-  static RoutineOf<float> ReadHeading();
+  static RoutineOf<float> ReadCompassHeading();
 
  private:
   Routine Calibrate();

@@ -20,15 +20,15 @@ struct GeolocationResponse {
 };
 PLOM_DESCRIBE(GeolocationResponse, Location, Accuracy)
 
-RoutineOf<DetectedLocation> ReadLocation(RoutineOf<GeolocationResponse> loading) {
-  const auto task = AsTask(std::move(loading));
-  co_yield task.Run();
-  const GeolocationResponse response = task.Result();
+RoutineOf<DetectedLocation> LoadLocation(RoutineOf<GeolocationResponse> locationRequest) {
+  const auto geolocationTask = AsTask(std::move(locationRequest));
+  co_yield geolocationTask.Run();
+  const GeolocationResponse response = geolocationTask.Result();
   if (!response.Location) throw std::runtime_error("The geolocation service returned no location.");
-  DetectedLocation detected;
-  detected.Coordinate = GeoCoordinate(response.Location->Latitude, response.Location->Longitude);
-  detected.Accuracy = response.Accuracy;
-  co_yield detected;
+  DetectedLocation detectedLocation;
+  detectedLocation.Coordinate = GeoCoordinate(response.Location->Latitude, response.Location->Longitude);
+  detectedLocation.Accuracy = response.Accuracy;
+  co_yield detectedLocation;
 }
 
 }  // namespace
@@ -39,18 +39,18 @@ ApiClient::ApiClient(SessionPtr executionContext)
       _coverageClient(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
 
 RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
-  return ReadLocation(_geolocationClient.Read<GeolocationResponse>(
+  return LoadLocation(_geolocationClient.Read<GeolocationResponse>(
       {.Method = "POST",
-       .Resource = GEOLOCATION_URL,
-       .Required = {{"points", points, "List of points could not be null or empty"}},
+       .UrlTemplate = GEOLOCATION_URL,
+       .RequiredArguments = {{"points", points, "List of points could not be null or empty"}},
        .Body = ToJson(AccessPointList{points}),
        .IsIdempotent = true,
        .IsAuthorized = false}));
 }
 
 RoutineOf<std::string> ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
-  return _coverageClient.ReadPicture(
-      {.Resource = COVERAGE_TILE_URL,
+  return _coverageClient.LoadImageBytes(
+      {.UrlTemplate = COVERAGE_TILE_URL,
        .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},
        .IsAuthorized = false});
 }

@@ -8,12 +8,12 @@ namespace {
 constexpr int MAXIMUM_GRID_SIZE = 31;
 constexpr const char* POINT_HEIGHT_URL =
     "REST/v1/Elevation/List?points={latitude},{longitude}&key={key}&heights={heights}";
-constexpr const char* SEA_LEVEL_URL = "REST/v1/Elevation/SeaLevel?points={latitude},{longitude}&key={key}";
-constexpr const char* BOUNDS_URL =
+constexpr const char* GEOID_UNDULATION_URL = "REST/v1/Elevation/SeaLevel?points={latitude},{longitude}&key={key}";
+constexpr const char* HEIGHT_GRID_URL =
     "REST/v1/Elevation/Bounds?bounds={minLatitude},{minLongitude},{maxLatitude},{maxLongitude}&rows={rows}&cols={cols}"
     "&key={key}&heights={heights}";
 
-std::vector<float> ReadHeights(const std::string& response, std::string_view member) {
+std::vector<float> ParseHeights(const std::string& response, std::string_view memberName) {
   const auto firstElementOf = [](const JsonValue& list) {
     std::optional<JsonValue> element;
     list.ForEachElement([&](const JsonValue& value) { element = element ? element : value; });
@@ -21,37 +21,39 @@ std::vector<float> ReadHeights(const std::string& response, std::string_view mem
     return *element;
   };
   const JsonDocument document(response);
-  const JsonValue resources = firstElementOf(document.Root().Required("resourceSets")).Required("resources");
-  return firstElementOf(resources).Required(member).As<std::vector<float>>();
+  const JsonValue resources =
+      firstElementOf(document.Root().RequiredMember("resourceSets")).RequiredMember("resources");
+  return firstElementOf(resources).RequiredMember(memberName).As<std::vector<float>>();
 }
 
-RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> requesting, std::string_view member) {
-  const auto task = AsTask(std::move(requesting));
-  co_yield task.Run();
-  const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
+RoutineOf<float> LoadFirstHeight(RoutineOf<HttpResponsePtr> heightRequest, std::string_view memberName) {
+  const auto heightTask = AsTask(std::move(heightRequest));
+  co_yield heightTask.Run();
+  const std::vector<float> heights = ParseHeights(heightTask.Result()->Body, memberName);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
-RoutineOf<ElevationData> ReadGrid(RoutineOf<HttpResponsePtr> requesting, int gridSize) {
+RoutineOf<ElevationData> LoadHeightGrid(RoutineOf<HttpResponsePtr> gridRequest, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
-  const auto task = AsTask(std::move(requesting));
-  co_yield task.Run();
-  ElevationData data;
-  data.Columns = data.Rows = gridSize + 1;
-  data.Heights = ReadHeights(task.Result()->Body, "elevations");
-  if (data.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
-  const auto [lowest, highest] = std::minmax_element(data.Heights.begin(), data.Heights.end());
-  data.Min = *lowest;
-  data.Max = *highest;
-  co_yield std::move(data);
+  const auto gridTask = AsTask(std::move(gridRequest));
+  co_yield gridTask.Run();
+  ElevationData heightGrid;
+  heightGrid.Columns = heightGrid.Rows = gridSize + 1;
+  heightGrid.Heights = ParseHeights(gridTask.Result()->Body, "elevations");
+  if (heightGrid.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
+  const auto [lowestHeight, highestHeight] = std::minmax_element(heightGrid.Heights.begin(), heightGrid.Heights.end());
+  heightGrid.Min = *lowestHeight;
+  heightGrid.Max = *highestHeight;
+  co_yield std::move(heightGrid);
 }
 
-RestRequest PointRequest(const char* resource, const GeoCoordinate& coordinate, const char* heights) {
-  return {.Resource = resource,
+RestRequest BuildPointHeightRequest(const char* urlTemplate, const GeoCoordinate& coordinate,
+                                    const char* heightReference) {
+  return {.UrlTemplate = urlTemplate,
           .Parameters = {{"latitude", NumberText(coordinate.Latitude)},
                          {"longitude", NumberText(coordinate.Longitude)},
-                         {"heights", heights}},
+                         {"heights", heightReference}},
           .IsAuthorized = false};
 }
 
@@ -62,29 +64,30 @@ BingApiClient::BingApiClient(std::string bingApiKey, SessionPtr executionContext
               {{"key", std::move(bingApiKey)}}) {}
 
 RoutineOf<float> BingApiClient::GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(POINT_HEIGHT_URL, coordinate, "sealevel")), "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")), "elevations");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(POINT_HEIGHT_URL, coordinate, "ellipsoid")),
+                         "elevations");
 }
 
 RoutineOf<float> BingApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return ReadFirstHeight(_client.Send(PointRequest(SEA_LEVEL_URL, coordinate, "")), "offsets");
+  return LoadFirstHeight(_client.Send(BuildPointHeightRequest(GEOID_UNDULATION_URL, coordinate, "")), "offsets");
 }
 
 RoutineOf<ElevationData> BingApiClient::GetElevationDataForBBox(double minLatitude, double minLongitude,
                                                                 double maxLatitude, double maxLongitude, int gridSize,
                                                                 ElevationType elevationType) const {
-  const std::string sideLength = std::to_string(gridSize + 1);
-  return ReadGrid(
-      _client.Send({.Resource = BOUNDS_URL,
+  const std::string pointsPerSide = std::to_string(gridSize + 1);
+  return LoadHeightGrid(
+      _client.Send({.UrlTemplate = HEIGHT_GRID_URL,
                     .Parameters = {{"minLatitude", NumberText(minLatitude)},
                                    {"minLongitude", NumberText(minLongitude)},
                                    {"maxLatitude", NumberText(maxLatitude)},
                                    {"maxLongitude", NumberText(maxLongitude)},
-                                   {"rows", sideLength},
-                                   {"cols", sideLength},
+                                   {"rows", pointsPerSide},
+                                   {"cols", pointsPerSide},
                                    {"heights", elevationType == ElevationType::Orthometric ? "seaLevel" : "ellipsoid"}},
                     .IsAuthorized = false}),
       gridSize);

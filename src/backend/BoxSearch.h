@@ -1,5 +1,5 @@
-// Finds all placemarks in a box. A service returns a limited number of records and may omit any of the others. So if a
-// response reaches the limit, the box is divided into quarters, and each is searched separately.
+// Finds the placemarks in a box, even if there are more than the service returns for one request. If a response reaches
+// the request's limit, the box is divided into quarters, and each quarter is searched separately.
 #pragma once
 
 #include <functional>
@@ -16,28 +16,28 @@ class BoxSearch {
 
   using ResponseHandler = std::function<void(const Response&)>;
 
-  // If more than one request is needed, onResponse is called with each response as soon as it comes.
+  // If several requests are needed, calls onResponse with each response as soon as it arrives.
   explicit BoxSearch(SendRequest sendRequest, ResponseHandler onResponse = {})
-      : _sendRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
+      : _sendSearchRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
 
-  // Sends up to 21 requests, one after the other, for the largest boxes first. box.Size must be PlacemarkSize::Base.
-  // The result is a PartialSuccess if records may still be missing, or if the request for a quarter failed. This object
-  // must outlive the routine.
+  // Sends up to 21 requests, one after the other. The result's status is PartialSuccess if records may be missing, for
+  // example because the request for a quarter has failed. box.Size must be PlacemarkSize::Base. This object must
+  // outlive the routine.
   RoutineOf<Response> Find(PlacemarkSearchInBboxRequest box);
-  // Returns the failure of the last request for a quarter that failed, or null if none did. A new search may succeed.
-  const std::exception_ptr& Failure() const { return _failure; }
+  // Returns the exception of the last failed request for a quarter, or null if no such request has failed.
+  const std::exception_ptr& Failure() const { return _lastQuarterFailure; }
 
  private:
-  Routine SearchQuarters(std::size_t part);
+  Routine SearchQuarters(std::size_t boxIndex);
 
-  const SendRequest _sendRequest;
+  const SendRequest _sendSearchRequest;
   const ResponseHandler _onResponse;
-  struct Part {
+  struct SearchedBox {
     PlacemarkSearchInBboxRequest Box;
-    Response Found;  // the box's records; null after the responses for its four quarters have replaced them
+    Response SearchResult;  // null once all four quarters of this box have been searched successfully
   };
-  std::vector<Part> _searchedBoxes;  // in the order of their responses
-  std::exception_ptr _failure;
+  std::vector<SearchedBox> _searchedBoxes;  // in the order of their responses
+  std::exception_ptr _lastQuarterFailure;
 };
 
 }  // namespace plom

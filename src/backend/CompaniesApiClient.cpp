@@ -31,55 +31,58 @@ constexpr const char* API_ATTACHMENTS_FILE =
 constexpr const char* API_SEARCH_PLACEMARK_BY_TEXT =
     "/api/companies/{companySlug}/teams/{teamSlug}/placemarks/search?api-version={api-version}&searchText={searchText}";
 
-constexpr const char* RADIUS_SEARCH_DONE = "Get {0} placemarks in radius with data size {1}";
-constexpr const char* BBOX_SEARCH_DONE = "Get {0} placemarks in bounding box with data size {1}";
+constexpr const char* RADIUS_SEARCH_LOG_FORMAT = "Get {0} placemarks in radius with data size {1}";
+constexpr const char* BBOX_SEARCH_LOG_FORMAT = "Get {0} placemarks in bounding box with data size {1}";
 
-RestRequest SearchRequest(const char* resource, const std::string& companySlug, const std::string& teamSlug,
-                          std::string body) {
+RestRequest BuildSearchRequest(const char* urlTemplate, const std::string& companySlug, const std::string& teamSlug,
+                               std::string body) {
   return {.Method = "POST",
-          .Resource = resource,
-          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .UrlTemplate = urlTemplate,
+          .RequiredArguments = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
           .IsIdempotent = true};
 }
 
-// Removes records without geometry. If one of them stayed in the list, no placemark would be loaded.
-void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
+// Removes null records and placemarks with an empty multi-geometry, because a single one of them would make loading
+// fail for all placemarks of the response.
+void RemovePlacemarksWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
-    const std::string id = placemark ? placemark->Id : "without data";
-    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", id);
-    placemarks.SkippedIds.push_back(id);
+    const std::string skippedId = placemark ? placemark->Id : "without data";
+    log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", skippedId);
+    placemarks.SkippedIds.push_back(skippedId);
     return true;
   });
 }
 
 PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILog& log) {
   const auto result = std::make_shared<PlacemarksSearchResult>(ParseResponse<PlacemarksSearchResult>(jsonResponse));
-  RemoveWithoutGeometry(result->PlacemarkBaseDataList, log);
+  RemovePlacemarksWithoutGeometry(result->PlacemarkBaseDataList, log);
   return result;
 }
 
-// Sends an authorized request with HttpRequest's connection timeout, which RestClient::Send would switch off. As this
-// is a coroutine, a missing argument makes the routine fail when it runs, and not the call.
-RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
-  const auto sending =
-      AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
-  co_yield sending.Run();
-  co_yield sending.Result();
+// Sends an authorized request that fails if no connection is ready within HttpRequest::ConnectTimeoutSeconds.
+// RestClient::Send has no such timeout. If a required argument is missing, the routine throws when it runs, not when it
+// is created.
+RoutineOf<HttpResponsePtr> SendWithConnectTimeout(RestClient client, RestRequest request) {
+  const auto sendTask = AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)),
+                                                                                   client.SessionProperties()));
+  co_yield sendTask.Run();
+  co_yield sendTask.Result();
 }
 
-// Parses the response on a pool thread, because thousands of placemarks take longer than a frame.
-RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
-                                                       const char* logFormat) {
-  const auto task = AsTask(std::move(sending));
-  co_yield task.Run();
-  const auto parsing = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
-  co_yield Operation(parsing);
+// Does not parse on the main thread, because parsing thousands of placemarks takes longer than a frame.
+RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnPoolThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
+                                                                const char* logFormat) {
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const auto parseJob =
+      RunJob([response = searchTask.Result(), log] { return ParseSearchResult(response->Body, *log); });
+  co_yield Operation(parseJob);
   PlacemarksSearchResultPtr result;
   try {
-    result = parsing->Result();
+    result = parseJob->Result();
   } catch (...) {
     std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
   }
@@ -87,11 +90,11 @@ RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr
   co_yield result;
 }
 
-RoutineOf<PlacemarksSearchResultPtr> ParseOnMainThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
-                                                       const char* logFormat) {
-  const auto task = AsTask(std::move(sending));
-  co_yield task.Run();
-  const PlacemarksSearchResultPtr result = ParseSearchResult(task.Result()->Body, *log);
+RoutineOf<PlacemarksSearchResultPtr> SearchAndParseOnMainThread(RoutineOf<HttpResponsePtr> searchRequest, LogPtr log,
+                                                                const char* logFormat) {
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const PlacemarksSearchResultPtr result = ParseSearchResult(searchTask.Result()->Body, *log);
   log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
   co_yield result;
 }
@@ -103,56 +106,56 @@ CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executi
       _client(std::move(apiDomain), std::move(executionContext), ApiVersionParameter(*_log)) {}
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
-  return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
+  return _client.Read<std::vector<CompanyPtr>>({.UrlTemplate = API_COMPANIES_URL, .Parameters = {{"field", ""}}});
 }
 
 RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, const std::string& team) const {
-  return _client.Read<CompanyPtr>({.Resource = API_COMPANY_URL,
-                                   .Required = {{"slug", slug}, {"team", team}},
+  return _client.Read<CompanyPtr>({.UrlTemplate = API_COMPANY_URL,
+                                   .RequiredArguments = {{"slug", slug}, {"team", team}},
                                    .Parameters = {{"companySlug", slug}, {"field", "Layers"}, {"teamSlug", team}}});
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
-  return ParseOnPoolThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
-      RADIUS_SEARCH_DONE);
+  return SearchAndParseOnPoolThread(
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInRadiusRequest search,
     const std::vector<std::string>& layers) const {
   search.Layers.emplace();
-  for (const std::string& text : layers) {
-    const auto layer = Guid::Parse(text);
-    if (!layer) throw std::invalid_argument("\"" + text + "\" is not a layer id.");
-    search.Layers->push_back(*layer);
+  for (const std::string& layerIdText : layers) {
+    const auto layerId = Guid::Parse(layerIdText);
+    if (!layerId) throw std::invalid_argument("\"" + layerIdText + "\" is not a layer id.");
+    search.Layers->push_back(*layerId);
   }
-  return ParseOnMainThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
-      RADIUS_SEARCH_DONE);
+  return SearchAndParseOnMainThread(
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBoxDelayed(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
-  return ParseOnPoolThread(
-      _client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
-      BBOX_SEARCH_DONE);
+  return SearchAndParseOnPoolThread(
+      _client.Send(BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
+      BBOX_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBox(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInBboxRequest& search) const {
-  RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
+  RestRequest request = BuildSearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  return ParseOnPoolThread(SendWithTimeouts(_client, std::move(request)), _log, BBOX_SEARCH_DONE);
+  return SearchAndParseOnPoolThread(SendWithConnectTimeout(_client, std::move(request)), _log, BBOX_SEARCH_LOG_FORMAT);
 }
 
 RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
-  return _client.Read<PlacemarkFullPtr>({.Resource = API_PLACEMARK_BY_ID_URL,
+  return _client.Read<PlacemarkFullPtr>({.UrlTemplate = API_PLACEMARK_BY_ID_URL,
                                          .Parameters = {{"companySlug", companySlug},
                                                         {"teamSlug", teamSlug},
                                                         {"dataSourceSlug", dataSourceSlug},
@@ -171,24 +174,24 @@ Routine CompaniesApiClient::CreateNote(const std::string& companySlug, const std
   body.TextMessage = note.TextMessage;
   body.VideoRecord = note.VideoRecord;
   return _client.Send({.Method = "POST",
-                       .Resource = API_REPORT_CREATE_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_REPORT_CREATE_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
                        .Body = ToJson(body)});
 }
 
-RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& name) const {
-  return _client.Read<double>({.Resource = API_GET_GNSS_ACCURACY_URL,
-                               .Required = {{"name", name, "name shouldn't be empty."}},
-                               .Parameters = {{"name", name}},
+RoutineOf<double> CompaniesApiClient::GetGnssDeviceAccuracy(const std::string& receiverModel) const {
+  return _client.Read<double>({.UrlTemplate = API_GET_GNSS_ACCURACY_URL,
+                               .RequiredArguments = {{"name", receiverModel, "name shouldn't be empty."}},
+                               .Parameters = {{"name", receiverModel}},
                                .IsAuthorized = false});
 }
 
 Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug,
                                             const CreatePlacemarkViewModel& model) const {
   return _client.Send({.Method = "POST",
-                       .Resource = API_CREATE_PLACEMARK_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_CREATE_PLACEMARK_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}},
                        .Body = ToJson(model)});
 }
@@ -196,8 +199,8 @@ Routine CompaniesApiClient::CreatePlacemark(const std::string& companySlug,
 Routine CompaniesApiClient::CreateInspectionResult(const InspectionResultViewModel& viewModel,
                                                    const std::string& companySlug) const {
   return _client.Send({.Method = "POST",
-                       .Resource = API_CREATE_INSPECTION_RESULT_URL,
-                       .Required = {{"companySlug", companySlug}},
+                       .UrlTemplate = API_CREATE_INSPECTION_RESULT_URL,
+                       .RequiredArguments = {{"companySlug", companySlug}},
                        .Parameters = {{"companySlug", companySlug}},
                        .Body = ToJson(viewModel)});
 }
@@ -208,7 +211,7 @@ CompaniesApiClient::GetAttachmentsAssociatedWithPlacemark(const std::string& com
                                                           const Guid& featureLayerConfigurationId,
                                                           const std::string& placemarkId) const {
   return _client.Read<std::vector<AttachmentsAssociatedWithPlacemarkViewModel>>(
-      {.Resource = API_ATTACHMENTS_WITH_PLACEMARK,
+      {.UrlTemplate = API_ATTACHMENTS_WITH_PLACEMARK,
        .Parameters = {{"companySlug", companySlug},
                       {"teamSlug", teamSlug},
                       {"dataSourceSlug", dataSourceSlug},
@@ -220,7 +223,7 @@ RoutineOf<AttachmentFileStream> CompaniesApiClient::GetAttachmentsFile(
     const std::string& companySlug, const std::string& teamSlug, const std::string& dataSourceSlug,
     const Guid& featureLayerConfigurationId, const std::string& placemarkId, const std::string& attachmentId) const {
   return _client.Read<AttachmentFileStream>(
-      {.Resource = API_ATTACHMENTS_FILE,
+      {.UrlTemplate = API_ATTACHMENTS_FILE,
        .Parameters = {{"companySlug", companySlug},
                       {"teamSlug", teamSlug},
                       {"dataSourceSlug", dataSourceSlug},
@@ -233,7 +236,7 @@ RoutineOf<PlacemarksTextSearchResult> CompaniesApiClient::SearchPlacemarkByText(
                                                                                 const std::string& companySlug,
                                                                                 const std::string& teamSlug) const {
   return _client.Read<PlacemarksTextSearchResult>(
-      {.Resource = API_SEARCH_PLACEMARK_BY_TEXT,
+      {.UrlTemplate = API_SEARCH_PLACEMARK_BY_TEXT,
        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"searchText", searchText}}});
 }
 

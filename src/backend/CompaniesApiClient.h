@@ -20,8 +20,8 @@ class CompaniesApiClient {
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
                                                                     const std::string& teamSlug,
                                                                     const PlacemarkSearchInRadiusRequest& search) const;
-  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. The layers are ids as text; throws
-  // std::invalid_argument if one of them is not a valid id.
+  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. Searches only the layers with these
+  // ids. Throws std::invalid_argument if an id is invalid.
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadius(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              PlacemarkSearchInRadiusRequest search,
@@ -40,7 +40,7 @@ class CompaniesApiClient {
     double Longitude = 0;
     double Azimuth = 0;  // degrees
     std::string DeviceId;
-    std::string ScreenshotUrl;  // URLs of uploaded files; may be empty
+    std::string ScreenshotUrl;  // this URL and the next one may be empty
     std::string VoiceRecordingUrl;
     std::string TextMessage;
     std::string VideoRecord;
@@ -48,8 +48,8 @@ class CompaniesApiClient {
   };
   Routine CreateNote(const std::string& companySlug, const std::string& teamSlug, const Note& note) const;
 
-  // Returns the accuracy of this receiver model in metres. Throws std::invalid_argument if the name is empty.
-  RoutineOf<double> GetGnssDeviceAccuracy(const std::string& name) const;
+  // Returns the accuracy of a GNSS receiver model in metres. Throws std::invalid_argument if receiverModel is empty.
+  RoutineOf<double> GetGnssDeviceAccuracy(const std::string& receiverModel) const;
 
   Routine CreatePlacemark(const std::string& companySlug, const struct CreatePlacemarkViewModel& model) const;
   Routine CreateInspectionResult(const InspectionResultViewModel& viewModel, const std::string& companySlug) const;

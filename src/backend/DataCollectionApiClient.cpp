@@ -13,14 +13,14 @@ constexpr const char* API_CREATE_PLACEMARK_URL =
 
 }  // namespace
 
-RestParameters FeatureLayerAddress::Parameters() const {
+RestParameters FeatureLayerAddress::UrlParameters() const {
   return {{"companySlug", CompanySlug},
           {"teamSlug", TeamSlug},
           {"dataSourceSlug", DataSourceSlug},
           {"featureLayerId", FeatureLayerConfigurationId.Text()}};
 }
 
-std::vector<RequiredArgument> FeatureLayerAddress::Required() const {
+std::vector<RequiredArgument> FeatureLayerAddress::RequiredArguments() const {
   return {{"companySlug", CompanySlug},
           {"teamSlug", TeamSlug},
           {"dataSourceSlug", DataSourceSlug},
@@ -34,21 +34,21 @@ DataCollectionApiClient::DataCollectionApiClient(std::string apiDomain, SessionP
 RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const std::string& companySlug,
                                                                           const std::string& teamSlug) const {
   return _client.Read<std::vector<TemplatePtr>>(
-      {.Resource = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
+      {.UrlTemplate = API_FEATURELAYER_URL, .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}}});
 }
 
 RoutineOf<ValueViewModel<std::string>> DataCollectionApiClient::CreatePlacemark(const FeatureLayerAddress& layer,
                                                                                 const std::string& placemarkId,
                                                                                 std::vector<KeyValue> attributes,
                                                                                 const GeometryDtoPtr& geometry) const {
-  auto required = layer.Required();
-  required.emplace_back("placemarkId", placemarkId);
-  required.emplace_back("geometry", geometry);
+  auto requiredArguments = layer.RequiredArguments();
+  requiredArguments.emplace_back("placemarkId", placemarkId);
+  requiredArguments.emplace_back("geometry", geometry);
   return _client.Read<ValueViewModel<std::string>>(
       {.Method = "POST",
-       .Resource = API_CREATE_PLACEMARK_URL,
-       .Required = std::move(required),
-       .Parameters = layer.Parameters(),
+       .UrlTemplate = API_CREATE_PLACEMARK_URL,
+       .RequiredArguments = std::move(requiredArguments),
+       .Parameters = layer.UrlParameters(),
        .Body = ToJson(NewPlacemarkCreateViewModel{geometry, std::move(attributes)})});
 }
 

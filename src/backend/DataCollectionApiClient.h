@@ -6,15 +6,15 @@
 
 namespace plom {
 
-// Identifies a feature layer in a company's data source. Placemarks are created and edited in such a layer.
+// Identifies the feature layer in which a placemark is created, edited or deleted.
 struct FeatureLayerAddress {
   std::string CompanySlug;
   std::string TeamSlug;
   std::string DataSourceSlug;
   Guid FeatureLayerConfigurationId;
 
-  RestParameters Parameters() const;
-  std::vector<RequiredArgument> Required() const;  // returns all members: none may be empty
+  RestParameters UrlParameters() const;
+  std::vector<RequiredArgument> RequiredArguments() const;  // all four members: none may be empty
 };
 
 class DataCollectionApiClient {

@@ -11,7 +11,7 @@ namespace {
 constexpr double TIMEOUT_REQUEST = 30;                // seconds
 constexpr double GET_TILE_DATA_TIMEOUT_REQUEST = 40;  // seconds
 
-constexpr const char* API_TILE_DATA =
+constexpr const char* API_TILE_DATA_URL =
     "/api/geodata/{companySlug}/tiledata/{tileId}/{dataType}?defaultQuality={defaultQuality}&api-version={api-version}"
     "&customProviderId={customProviderId}";
 constexpr const char* API_OSM_BUILDINGS_URL =
@@ -29,35 +29,35 @@ constexpr const char* ELLIPSOIDAL_ELEVATION_URL =
 constexpr const char* EGM2008_UNDULATION_URL =
     "/api/geodata/elevation/undulation?latitude={latitude}&longitude={longitude}";
 
-std::string ProviderText(const std::optional<Guid>& provider) { return provider ? provider->Text() : "null"; }
+std::string ProviderIdText(const std::optional<Guid>& providerId) { return providerId ? providerId->Text() : "null"; }
 
-RestParameters PointParameters(double latitude, double longitude) {
+RestParameters PointUrlParameters(double latitude, double longitude) {
   return {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}};
 }
 
-RestParameters PointParameters(const std::string& companySlug, double latitude, double longitude,
-                               const std::optional<Guid>& provider) {
-  RestParameters parameters = PointParameters(latitude, longitude);
+RestParameters PointUrlParameters(const std::string& companySlug, double latitude, double longitude,
+                                  const std::optional<Guid>& providerId) {
+  RestParameters parameters = PointUrlParameters(latitude, longitude);
   parameters.emplace_back("companySlug", companySlug);
-  parameters.emplace_back("customProviderId", ProviderText(provider));
+  parameters.emplace_back("customProviderId", ProviderIdText(providerId));
   return parameters;
 }
 
-RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> requesting) {
-  const auto task = AsTask(std::move(requesting));
-  co_yield task.Run();
-  const float height = task.Result().Data;
+RoutineOf<float> LoadValidHeight(RoutineOf<ValueViewModel<float>> heightRequest) {
+  const auto heightTask = AsTask(std::move(heightRequest));
+  co_yield heightTask.Run();
+  const float height = heightTask.Result().Data;
   if (!ValidHeight(height))
     throw std::runtime_error(Format("{0} m is not a valid height: there are no measurements.", height));
   co_yield height;
 }
 
-RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> requesting) {
-  const auto task = AsTask(std::move(requesting));
-  co_yield task.Run();
-  const HttpResponsePtr response = task.Result();
+RoutineOf<std::string> LoadTileUrl(RoutineOf<HttpResponsePtr> urlRequest) {
+  const auto urlTask = AsTask(std::move(urlRequest));
+  co_yield urlTask.Run();
+  const HttpResponsePtr response = urlTask.Result();
   const JsonDocument document(response->Body);
-  co_yield document.Root().Required("Value").AsText();
+  co_yield document.Root().RequiredMember("Value").AsText();
 }
 
 }  // namespace
@@ -69,53 +69,54 @@ GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionCo
 RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId,
                                                      TileDataType dataType, std::optional<Guid> customMapProvider,
                                                      bool defaultQuality) const {
-  HttpRequest request = _client.Build({.Resource = API_TILE_DATA,
+  HttpRequest request = _client.Build({.UrlTemplate = API_TILE_DATA_URL,
                                        .Parameters = {{"companySlug", companySlug},
                                                       {"tileId", tileId},
                                                       {"dataType", ToText(dataType)},
                                                       {"defaultQuality", defaultQuality ? "True" : "False"},
-                                                      {"customProviderId", ProviderText(customMapProvider)}},
+                                                      {"customProviderId", ProviderIdText(customMapProvider)}},
                                        .TimeoutSeconds = GET_TILE_DATA_TIMEOUT_REQUEST});
-  return ReadTileAddress(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.Session()));
+  return LoadTileUrl(
+      HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(std::move(request), _client.SessionProperties()));
 }
 
 RoutineOf<float> GeodataApiClient::GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude,
                                                                double longitude,
                                                                std::optional<Guid> customProviderId) const {
-  return GetHeight(ORTOMETRIC_ELEVATION_URL, PointParameters(companySlug, latitude, longitude, customProviderId));
+  return GetHeight(ORTOMETRIC_ELEVATION_URL, PointUrlParameters(companySlug, latitude, longitude, customProviderId));
 }
 
 RoutineOf<float> GeodataApiClient::GetEllipsoidalHeightAtPoint(const std::string& companySlug,
                                                                const GeoCoordinate& coordinate,
                                                                std::optional<Guid> customProviderId) const {
   return GetHeight(ELLIPSOIDAL_ELEVATION_URL,
-                   PointParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
+                   PointUrlParameters(companySlug, coordinate.Latitude, coordinate.Longitude, customProviderId));
 }
 
 RoutineOf<float> GeodataApiClient::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
-  return GetHeight(EGM2008_UNDULATION_URL, PointParameters(coordinate.Latitude, coordinate.Longitude));
+  return GetHeight(EGM2008_UNDULATION_URL, PointUrlParameters(coordinate.Latitude, coordinate.Longitude));
 }
 
 RoutineOf<std::string> GeodataApiClient::GetOSMBuldings(const std::string& companySlug,
                                                         const std::string& tileId) const {
-  return ReadTileAddress(_client.Send(
-      {.Resource = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
+  return LoadTileUrl(_client.Send(
+      {.UrlTemplate = API_OSM_BUILDINGS_URL, .Parameters = {{"companySlug", companySlug}, {"tileId", tileId}}}));
 }
 
 RoutineOf<float> GeodataApiClient::GetElevation(double latitude, double longitude) const {
-  return GetHeight(ELEVATION_URL, PointParameters(latitude, longitude));
+  return GetHeight(ELEVATION_URL, PointUrlParameters(latitude, longitude));
 }
 
 RoutineOf<float> GeodataApiClient::GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,
                                                               std::optional<Guid> customProviderId) const {
   return GetHeight(
       CUSTOM_ELEVATION_URL,
-      {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderText(customProviderId)}});
+      {{"companySlug", companySlug}, {"tileId", tileId}, {"customProviderId", ProviderIdText(customProviderId)}});
 }
 
-RoutineOf<float> GeodataApiClient::GetHeight(const char* resource, RestParameters parameters) const {
-  return ReadHeight(_client.Read<ValueViewModel<float>>(
-      {.Resource = resource, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
+RoutineOf<float> GeodataApiClient::GetHeight(const char* urlTemplate, RestParameters parameters) const {
+  return LoadValidHeight(_client.Read<ValueViewModel<float>>(
+      {.UrlTemplate = urlTemplate, .Parameters = std::move(parameters), .TimeoutSeconds = TIMEOUT_REQUEST}));
 }
 
 }  // namespace plom

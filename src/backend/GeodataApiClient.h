@@ -11,7 +11,8 @@ class GeodataApiClient {
  public:
   GeodataApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // Returns the URL of the tile's data. Request it exactly as it is. For the tileId, pass ToText() of a TileId.
+  // Returns the URL from which the tile can be downloaded. Use this URL unchanged, without encoding it again. For the
+  // tileId, pass ToText() of a TileId.
   RoutineOf<std::string> GetTileData(const std::string& companySlug, const std::string& tileId, TileDataType dataType,
                                      std::optional<Guid> customMapProvider, bool defaultQuality) const;
 
@@ -28,7 +29,7 @@ class GeodataApiClient {
                                               std::optional<Guid> customProviderId) const;
 
  private:
-  RoutineOf<float> GetHeight(const char* resource, RestParameters parameters) const;
+  RoutineOf<float> GetHeight(const char* urlTemplate, RestParameters parameters) const;
 
   RestClient _client;
 };

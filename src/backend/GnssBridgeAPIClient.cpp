@@ -17,13 +17,13 @@ PLOM_DESCRIBE(GnssBridgeClientIndetityModel, Data)
 GnssBridgeAPIClient::GnssBridgeAPIClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext)) {}
 
-RoutineOf<std::string> GnssBridgeAPIClient::GetAccessToken() const { return ReadToken(_client); }
+RoutineOf<std::string> GnssBridgeAPIClient::GetAccessToken() const { return RequestToken(_client); }
 
-RoutineOf<std::string> GnssBridgeAPIClient::ReadToken(RestClient client) {
-  RestRequest request{.Method = "POST", .Resource = IDENTITY_CLIENT_REQUEST, .HasSecretResponse = true};
-  const auto requesting = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
-  co_yield requesting.Run();
-  const std::string token = requesting.Result().Data;
+RoutineOf<std::string> GnssBridgeAPIClient::RequestToken(RestClient client) {
+  RestRequest request{.Method = "POST", .UrlTemplate = IDENTITY_CLIENT_REQUEST, .HasSecretResponse = true};
+  const auto tokenTask = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
+  co_yield tokenTask.Run();
+  const std::string token = tokenTask.Result().Data;
   co_yield token;
 }
 

@@ -1,4 +1,4 @@
-// Requests access to the positions of a shared receiver from the identity service.
+// Requests access tokens for the relay that shares the positions of a GNSS receiver with other devices.
 #pragma once
 
 #include "RestClient.h"
@@ -13,7 +13,7 @@ class GnssBridgeAPIClient {
   RoutineOf<std::string> GetAccessToken() const;
 
  private:
-  static RoutineOf<std::string> ReadToken(RestClient client);
+  static RoutineOf<std::string> RequestToken(RestClient client);
 
   RestClient _client;
 };

@@ -14,11 +14,11 @@ constexpr std::array FIELD_NAMES{
     "formatted_address", "geometry",  "icon",  "id",   "name", "permanently_closed", "photos",
     "place_id",          "plus_code", "scope", "types"};
 
-std::string NamesOf(BasicOutputFields fields) {
-  std::vector<std::string> names;
+std::string FieldNamesOf(BasicOutputFields fields) {
+  std::vector<std::string> fieldNames;
   for (std::size_t i = 0; i < FIELD_NAMES.size(); ++i)
-    if (static_cast<int>(fields) & 1 << i) names.push_back(FIELD_NAMES[i]);
-  return Join(names, ",");
+    if (static_cast<int>(fields) & 1 << i) fieldNames.push_back(FIELD_NAMES[i]);
+  return Join(fieldNames, ",");
 }
 
 }  // namespace
@@ -30,11 +30,11 @@ GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPt
 
 RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,
                                                            std::optional<BasicOutputFields> outputFields) const {
-  return _client.Read<PlaceViewModel>({.Resource = FIND_PLACE_URL,
+  return _client.Read<PlaceViewModel>({.UrlTemplate = FIND_PLACE_URL,
                                        .Parameters = {{"output", "json"},
                                                       {"input", input},
                                                       {"inputtype", ToLowerInvariant(ToText(inputType))},
-                                                      {"fields", outputFields ? NamesOf(*outputFields) : ""}},
+                                                      {"fields", outputFields ? FieldNamesOf(*outputFields) : ""}},
                                        .IsAuthorized = false});
 }
 

@@ -9,7 +9,7 @@ namespace plom {
 enum class InputType { TextQuery, PhoneNumber };
 PLOM_DESCRIBE_ENUM(InputType, TextQuery, PhoneNumber)
 
-// Flags: the fields that the response shall have for each place.
+// Flags that select the fields which the response contains for each place.
 enum class BasicOutputFields {
   FormattedAddress = 1,
   Geometry = 2,

@@ -12,7 +12,7 @@ constexpr const char* IMAGERY_URL =
 constexpr const char* METADATA_URL =
     "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
 
-// Converts any angle in degrees to the same direction from 0 to 360, as the service accepts no other values.
+// Returns the same direction as an angle from 0 to 360 degrees. The service accepts no other angles.
 double NormalizeDegrees(double degrees) { return degrees - 360 * std::floor(degrees / 360); }
 
 }  // namespace
@@ -25,20 +25,20 @@ GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, S
 RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,
                                                                        int height, double heading, double pitch,
                                                                        double fov) const {
-  return _client.ReadPicture({.Resource = IMAGERY_URL,
-                              .Parameters = {{"latitude", NumberText(latitude)},
-                                             {"longitude", NumberText(longitude)},
-                                             {"size", Format("{0}x{1}", width, height)},
-                                             {"heading", NumberText(NormalizeDegrees(heading))},
-                                             {"pitch", NumberText(pitch)},
-                                             {"fov", NumberText(fov)}},
-                              .IsAuthorized = false});
+  return _client.LoadImageBytes({.UrlTemplate = IMAGERY_URL,
+                                 .Parameters = {{"latitude", NumberText(latitude)},
+                                                {"longitude", NumberText(longitude)},
+                                                {"size", Format("{0}x{1}", width, height)},
+                                                {"heading", NumberText(NormalizeDegrees(heading))},
+                                                {"pitch", NumberText(pitch)},
+                                                {"fov", NumberText(fov)}},
+                                 .IsAuthorized = false});
 }
 
 RoutineOf<ImageMetadataViewModel> GoogleStreetViewApiClient::GetStreetViewImageryMetadata(double latitude,
                                                                                           double longitude) const {
   return _client.Read<ImageMetadataViewModel>(
-      {.Resource = METADATA_URL,
+      {.UrlTemplate = METADATA_URL,
        .Parameters = {{"latitude", NumberText(latitude)}, {"longitude", NumberText(longitude)}},
        .IsAuthorized = false});
 }

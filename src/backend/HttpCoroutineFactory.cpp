@@ -25,7 +25,7 @@ RoutineOf<HttpResponsePtr> HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWi
                                                                                         SessionPtr executionContext) {
   const auto exchange = std::make_shared<HttpExchange>(std::move(request), std::move(executionContext));
   exchange->IsAuthorized = true;
-  exchange->Retries = 1;
+  exchange->MaxRetries = 1;
   return Send(exchange);
 }
 

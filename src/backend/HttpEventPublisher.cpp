@@ -10,12 +10,12 @@ HttpEventPublisher::HttpEventPublisher(Component& host, std::string backendServe
               {{"api-version", std::string(Constants::API_VERSION)}}) {}
 
 void HttpEventPublisher::SendEvent(const TelemetryEvent& event) {
-  const auto sending = AsTask(_client.Send({.Method = "POST",
-                                            .Resource = "/api/telemetry?api-version={api-version}",
-                                            .Body = ToJson(event),
-                                            .IsIdempotent = true,
-                                            .IsAuthorized = false}));
-  RunCoroutine(sending, *_host);  // a failure is only logged
+  const auto sendTask = AsTask(_client.Send({.Method = "POST",
+                                             .UrlTemplate = "/api/telemetry?api-version={api-version}",
+                                             .Body = ToJson(event),
+                                             .IsIdempotent = true,
+                                             .IsAuthorized = false}));
+  RunCoroutine(sendTask, *_host);  // a failure is only logged
 }
 
 }  // namespace plom

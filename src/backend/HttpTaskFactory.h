@@ -1,5 +1,5 @@
-// Sends a request to a complete address as an Async operation. The operation returns the response whatever its status
-// is, so check the status.
+// Sends HTTP requests as Async operations. An operation returns the response whatever its status is, so check the
+// status.
 #pragma once
 
 #include "HttpExchange.h"
@@ -10,7 +10,8 @@ struct HttpTaskFactory {
   // After a stop request, awaiting the operation throws OperationCancelled.
   static Async<HttpResponsePtr> CreateHttpTask(HttpRequest request, SessionPtr executionContext,
                                                std::stop_token stop = {}, bool hasSecretResponse = false);
-  // Sends the access token of the signed-in identity. Renews it once if the server refuses it.
+  // Sends the access token of the signed-in identity. If the server refuses the token, renews it once and sends the
+  // request again. If a refused token cannot be renewed, awaiting the operation throws.
   static Async<HttpResponsePtr> CreateAuthorizedHttpTask(HttpRequest request, SessionPtr executionContext,
                                                          std::stop_token stop = {});
 };

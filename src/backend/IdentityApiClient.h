@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// The sign-in methods return null for an empty response. The refresh methods throw if it has no new access token.
+// The sign-in methods return null for an empty response. The refresh methods throw if the response has no access token.
 class IdentityApiClient {
  public:
   IdentityApiClient(std::string apiDomain, SessionPtr executionContext);
@@ -21,7 +21,8 @@ class IdentityApiClient {
                                              std::stop_token stop) const;
 
  private:
-  RoutineOf<IdentityPtr> Post(const char* resource, std::string body, const std::string& sharedLinkToken = {}) const;
+  RoutineOf<IdentityPtr> RequestIdentity(const char* urlTemplate, std::string body,
+                                         const std::string& sharedLinkToken = {}) const;
 
   RestClient _client;
 };

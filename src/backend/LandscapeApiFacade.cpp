@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-EllipsoidData Decode(const std::string& blob, ILog& log) {
+EllipsoidData DecodeTerrainTile(const std::string& blob, ILog& log) {
   try {
     return LercToEllipsoidData(blob);
   } catch (const std::exception& error) {
@@ -17,23 +17,23 @@ EllipsoidData Decode(const std::string& blob, ILog& log) {
   }
 }
 
-RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> requestingUrl, SessionPtr session, LogPtr log) {
-  const auto urlRequest = AsTask(std::move(requestingUrl));
-  co_yield urlRequest.Run();
+RoutineOf<EllipsoidData> LoadTerrainTile(RoutineOf<std::string> urlRequest, SessionPtr sessionProperties, LogPtr log) {
+  const auto urlTask = AsTask(std::move(urlRequest));
+  co_yield urlTask.Run();
   HttpRequest request;
-  request.Url = urlRequest.Result();  // the service's URL must not be changed
+  request.Url = urlTask.Result();  // exactly as the service returned it
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
-  const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
-  co_yield loading.Run();
+  const auto downloadTask = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(sessionProperties)));
+  co_yield downloadTask.Run();
 
-  EllipsoidData data = Decode(loading.Result()->Body, *log);
-  if (data.Columns != data.Rows) {
+  EllipsoidData tile = DecodeTerrainTile(downloadTask.Result()->Body, *log);
+  if (tile.Columns != tile.Rows) {
     log->LogErrorFormat(
-        "We expect that elevation data will be square, actual rows number is {0}, columns number is {1}", data.Rows,
-        data.Columns);
+        "We expect that elevation data will be square, actual rows number is {0}, columns number is {1}", tile.Rows,
+        tile.Columns);
     throw std::runtime_error("The terrain tile is not square.");
   }
-  co_yield std::move(data);
+  co_yield std::move(tile);
 }
 
 }  // namespace
@@ -43,7 +43,7 @@ LandscapeApiFacade::LandscapeApiFacade(std::string bingApiKey, std::string backe
     : _log(LogManager::GetLogger<LandscapeApiFacade>()),
       _bingApiClient(std::move(bingApiKey), executionContext),
       _geodataApiClient(std::move(backendServerUrl), executionContext),
-      _session(executionContext) {}
+      _sessionProperties(executionContext) {}
 
 RoutineOf<float> LandscapeApiFacade::GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const {
   return _geodataApiClient.GetGeoidUndulationAtPoint(coordinate);
@@ -72,10 +72,10 @@ RoutineOf<ElevationData> LandscapeApiFacade::GetElevationDataForBBox(double minL
 RoutineOf<EllipsoidData> LandscapeApiFacade::GetTileData(const std::string& companySlug, TileDataType tileDataType,
                                                          std::optional<Guid> customElevationProvider,
                                                          const std::string& tileId) const {
-  constexpr bool DEFAULT_QUALITY = true;
-  return LoadTile(
-      _geodataApiClient.GetTileData(companySlug, tileId, tileDataType, customElevationProvider, DEFAULT_QUALITY),
-      _session, _log);
+  constexpr bool USE_DEFAULT_QUALITY = true;
+  return LoadTerrainTile(
+      _geodataApiClient.GetTileData(companySlug, tileId, tileDataType, customElevationProvider, USE_DEFAULT_QUALITY),
+      _sessionProperties, _log);
 }
 
 }  // namespace plom

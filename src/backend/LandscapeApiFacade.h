@@ -27,7 +27,7 @@ class LandscapeApiFacade : public ILandscapeApiFacade {
   LogPtr _log;
   BingApiClient _bingApiClient;
   GeodataApiClient _geodataApiClient;
-  SessionPtr _session;
+  SessionPtr _sessionProperties;
 };
 
 }  // namespace plom

@@ -7,8 +7,9 @@
 
 namespace plom {
 
-// Returns the heights in the blob's order. Cells without one get it from their neighbours; if all lack it, the list is
-// empty. Throws std::runtime_error if the data is invalid, truncated, too large or has several layers.
+// Returns the heights row by row, in the stored order. Cells without a height get one from their neighbours. If no cell
+// has a height, Heights is empty. Throws std::runtime_error if the data is invalid, truncated, too large or has several
+// layers.
 EllipsoidData LercToEllipsoidData(std::string_view lercData);
 
 }  // namespace plom

@@ -8,21 +8,22 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
-constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // up to this long after a timeout, the server may store the change
+constexpr double MAX_STORAGE_DELAY_SECONDS = 120;  // how long after a timeout the server may still store a change
 constexpr std::size_t MAX_CACHED_PIXELS = 16'000'000;
 
-std::size_t PixelsOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
+std::size_t PixelCountOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
 
 std::string FormPlacemarkUniqueKey(const std::string& companySlug, const std::string& teamSlug,
                                    const std::string& dataSourceSlug, const std::string& placemarkId) {
   return companySlug + "-" + teamSlug + "-" + dataSourceSlug + "-" + placemarkId;
 }
 
-std::string KeyOf(const FeatureLayerAddress& layer, const std::string& placemarkId) {
+std::string RecordKeyOf(const FeatureLayerAddress& layer, const std::string& placemarkId) {
   return FormPlacemarkUniqueKey(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-// Updates a record after a move. A point sets its position. Its geometry is only replaced by one of the same type.
+// Writes the geometry of a new or moved object to its record. If the types differ, the record keeps its old geometry. A
+// point also sets the record's latitude, longitude and altitude, even if the types differ.
 void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) {
     const NewPosition& position = point->GeoCoordinate;
@@ -35,280 +36,305 @@ void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr&
 }
 
 // Returns the altitude of a point. Returns 0 for a point without altitude, and for all other geometries.
-double HeightOf(const GeometryPtr& geometry) {
+double PointAltitudeOf(const GeometryPtr& geometry) {
   const auto* point = dynamic_cast<const PointGeometry*>(geometry.get());
   return point ? point->Altitude.value_or(0) : 0;
 }
 
-// Loads a record. If it is not found, requests its team. If the team exists or is forbidden, throws RecordDeleted. If
-// the team is not found either, the server may be down for an update: its gateway responds 404 to all.
-RoutineOf<PlacemarkFullPtr> LoadRecord(RoutineOf<PlacemarkFullPtr> loadingRecord, RoutineOf<CompanyPtr> loadingTeam) {
-  const auto record = AsTask(std::move(loadingRecord));
-  co_yield record.Run();
-  if (IsNotFound(record.Exception())) {
-    const auto team = AsTask(std::move(loadingTeam));
-    co_yield team.Run();
-    if (!team.IsFaulted() || IsForbidden(team.Exception())) throw RecordDeleted();
+// Loads a record. If the server responds that the record is not found, requests its team as a check:
+// - If the team exists or is forbidden, the record has been deleted. Throws RecordDeleted.
+// - Otherwise, the server may be unavailable: its gateway responds 404 to all requests. Throws the first failure.
+RoutineOf<PlacemarkFullPtr> LoadRecord(RoutineOf<PlacemarkFullPtr> recordRequest, RoutineOf<CompanyPtr> teamRequest) {
+  const auto recordTask = AsTask(std::move(recordRequest));
+  co_yield recordTask.Run();
+  if (HasNotFoundStatus(recordTask.Exception())) {
+    const auto teamTask = AsTask(std::move(teamRequest));
+    co_yield teamTask.Run();
+    if (!teamTask.IsFaulted() || HasForbiddenStatus(teamTask.Exception())) throw RecordDeleted();
   }
-  const PlacemarkFullPtr placemark = record.Result();
+  const PlacemarkFullPtr placemark = recordTask.Result();
   if (!placemark) throw RecordDeleted();
   co_yield placemark;
 }
 
 }  // namespace
 
-struct PlacemarkApiFacade::State {
-  struct Cached {
+struct PlacemarkApiFacade::SharedState {
+  struct CachedRecord {
     PlacemarkFullPtr Placemark;
-    double StoredAt;  // on the monotonic clock
+    double UpdatedAt;  // when the record was cached or its attributes were edited, on the monotonic clock
     Moment LoadedAt;
-    std::string UserId;  // who has loaded the record: it contains this user's permissions
+    std::string UserId;  // the user who loaded the record, as it contains this user's permissions
   };
 
-  State(const std::string& backendServerUrl, const SessionPtr& session)
-      : Session(session),
-        Companies(backendServerUrl, session),
-        Operations(backendServerUrl, session),
-        Creation(backendServerUrl, session) {}
+  SharedState(const std::string& backendServerUrl, const SessionPtr& sessionProperties)
+      : SessionProperties(sessionProperties),
+        CompaniesClient(backendServerUrl, sessionProperties),
+        OperationsClient(backendServerUrl, sessionProperties),
+        CreationClient(backendServerUrl, sessionProperties) {}
 
-  void Store(const std::string& key, PlacemarkFullPtr placemark) {
+  void CacheRecord(const std::string& recordKey, PlacemarkFullPtr placemark) {
     const Moment now = Moment::Now();
-    Placemarks[key] = {std::move(placemark), now.Seconds, now, SignedInUserId()};
+    CachedRecords[recordKey] = {std::move(placemark), now.MonotonicSeconds, now, SignedInUserId()};
   }
-  PlacemarkFullPtr FindFresh(const std::string& key) const {
-    const auto found = Placemarks.find(key);
-    const auto change = UnconfirmedChanges.find(key);
-    const bool isFresh =
-        found != Placemarks.end() && found->second.UserId == SignedInUserId() && !IsOutOfDate(found->second.LoadedAt) &&
-        (change == UnconfirmedChanges.end() || found->second.StoredAt > change->second + MAX_CHANGE_DELAY_SECONDS);
-    return isFresh ? found->second.Placemark : nullptr;
+  PlacemarkFullPtr FindValidCachedRecord(const std::string& recordKey) const {
+    const auto cachedRecord = CachedRecords.find(recordKey);
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(recordKey);
+    const bool isRecordValid =
+        cachedRecord != CachedRecords.end() && cachedRecord->second.UserId == SignedInUserId() &&
+        !IsRecordOutOfDate(cachedRecord->second.LoadedAt) &&
+        (unconfirmedChangeTime == UnconfirmedChangeTimes.end() ||
+         cachedRecord->second.UpdatedAt > unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS);
+    return isRecordValid ? cachedRecord->second.Placemark : nullptr;
   }
-  bool MayStillChange(const std::string& key) const {
-    const auto change = UnconfirmedChanges.find(key);
-    return change != UnconfirmedChanges.end() &&
-           CurrentClock().MonotonicSeconds() <= change->second + MAX_CHANGE_DELAY_SECONDS;
+  bool MayRecordStillChange(const std::string& recordKey) const {
+    const auto unconfirmedChangeTime = UnconfirmedChangeTimes.find(recordKey);
+    return unconfirmedChangeTime != UnconfirmedChangeTimes.end() &&
+           CurrentClock().MonotonicSeconds() <= unconfirmedChangeTime->second + MAX_STORAGE_DELAY_SECONDS;
   }
   std::string SignedInUserId() const {
     IdentityPtr identity;
-    Session->TryGetProperty("IdentityData", identity);
+    SessionProperties->TryGetProperty("IdentityData", identity);
     return identity ? identity->IdentityId : "";
   }
 
   const LogPtr Log = LogManager::GetLogger<PlacemarkApiFacade>();
-  const SessionPtr Session;
-  CompaniesApiClient Companies;
-  PlacemarkOperationsApi Operations;
-  DataCollectionApiClient Creation;
-  std::unordered_map<std::string, Cached> Placemarks;
-  // Unconfirmed changes by record key, with the time when the request was sent or ended with an unknown outcome.
-  std::unordered_map<std::string, double> UnconfirmedChanges;
-  int FinishedChangeCount = 0;                             // includes failed changes
-  std::vector<std::pair<std::string, TexturePtr>> Images;  // by URL, the last used image at the end
+  const SessionPtr SessionProperties;
+  CompaniesApiClient CompaniesClient;
+  PlacemarkOperationsApi OperationsClient;
+  DataCollectionApiClient CreationClient;
+  std::unordered_map<std::string, CachedRecord> CachedRecords;
+  // By record key: when the last change with an unknown outcome was sent, or when its request failed.
+  std::unordered_map<std::string, double> UnconfirmedChangeTimes;
+  int FinishedChangeCount = 0;                                   // includes failed changes
+  std::vector<std::pair<std::string, TexturePtr>> CachedImages;  // with their URLs, the most recently used image last
 
   // Loads the record from the server. Throws RecordDeleted if it no longer exists.
-  RoutineOf<PlacemarkFullPtr> Load(const std::string& companySlug, const std::string& teamSlug,
-                                   const std::string& dataSourceSlug, const std::string& placemarkId) const {
-    return LoadRecord(Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
-                      Companies.GetCompany(companySlug, teamSlug));
+  RoutineOf<PlacemarkFullPtr> LoadRecordFromServer(const std::string& companySlug, const std::string& teamSlug,
+                                                   const std::string& dataSourceSlug,
+                                                   const std::string& placemarkId) const {
+    return LoadRecord(CompaniesClient.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
+                      CompaniesClient.GetCompany(companySlug, teamSlug));
   }
 
-  // The routines behind the methods of PlacemarkApiFacade. They keep the state alive until their requests are finished.
-  using Ptr = std::shared_ptr<State>;
-  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> load);
-  static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
-                                                       std::vector<KeyValue> descriptionData,
-                                                       AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
-                                                       GeometryDtoPtr geometry, GeometryDtoPtr storedGeometry);
-  static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
-                        AttributeValues dynamicProperties, Routine sending);
-  static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
-  static Routine Delete(Ptr state, std::string key, Routine sending, RoutineOf<PlacemarkFullPtr> reading);
-  static Routine Change(Ptr state, std::string key, Routine sending);
-  static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
+  // These routines implement the methods of PlacemarkApiFacade. They keep this state alive until their requests are
+  // finished.
+  using Ptr = std::shared_ptr<SharedState>;
+  static RoutineOf<PlacemarkFullPtr> GetRecord(Ptr sharedState, std::string recordKey,
+                                               std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord);
+  static RoutineOf<ValueViewModel<std::string>> CreateRecord(Ptr sharedState, FeatureLayerAddress layer,
+                                                             std::string templateId,
+                                                             std::vector<KeyValue> descriptionData,
+                                                             AttributeValues dynamicProperties,
+                                                             PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
+                                                             GeometryDtoPtr recordGeometry);
+  static Routine UpdateRecordAttributes(Ptr sharedState, std::string recordKey, std::vector<KeyValue> descriptionData,
+                                        AttributeValues dynamicProperties, Routine changeRequest);
+  static Routine EditRecordPosition(Ptr sharedState, std::string recordKey, GeometryDtoPtr geometry,
+                                    Routine changeRequest);
+  static Routine DeleteRecord(Ptr sharedState, std::string recordKey, Routine changeRequest,
+                              RoutineOf<PlacemarkFullPtr> reloadRequest);
+  static Routine SendRecordChange(Ptr sharedState, std::string recordKey, Routine changeRequest);
+  static RoutineOf<TexturePtr> LoadImage(Ptr sharedState, std::string url);
 
-  TexturePtr FindImage(const std::string& url) const {
-    const auto cached = std::ranges::find(Images, url, &std::pair<std::string, TexturePtr>::first);
-    return cached == Images.end() ? nullptr : cached->second;
+  TexturePtr FindCachedImage(const std::string& url) const {
+    const auto cachedImage = std::ranges::find(CachedImages, url, &std::pair<std::string, TexturePtr>::first);
+    return cachedImage == CachedImages.end() ? nullptr : cachedImage->second;
   }
-  // If the images exceed MAX_CACHED_PIXELS, removes those that were used longest ago: a photo from a phone takes up to
-  // 50 MB.
+  // Caches an image. Then removes the least recently used images until the cache has at most MAX_CACHED_PIXELS, or only
+  // this image is left.
   void CacheImage(const std::string& url, const TexturePtr& image) {
-    std::erase_if(Images, [&](const auto& cached) { return cached.first == url; });
-    Images.emplace_back(url, image);
-    std::size_t pixels = 0;
-    for (const auto& cached : Images) pixels += PixelsOf(*cached.second);
-    while (pixels > MAX_CACHED_PIXELS && Images.size() > 1) {
-      pixels -= PixelsOf(*Images.front().second);
-      Images.erase(Images.begin());
+    std::erase_if(CachedImages, [&](const auto& cachedImage) { return cachedImage.first == url; });
+    CachedImages.emplace_back(url, image);
+    std::size_t pixelCount = 0;
+    for (const auto& cachedImage : CachedImages) pixelCount += PixelCountOf(*cachedImage.second);
+    while (pixelCount > MAX_CACHED_PIXELS && CachedImages.size() > 1) {
+      pixelCount -= PixelCountOf(*CachedImages.front().second);
+      CachedImages.erase(CachedImages.begin());
     }
   }
 };
 
 PlacemarkApiFacade::PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext)
-    : _state(std::make_shared<State>(backendServerUrl, executionContext)) {}
+    : _sharedState(std::make_shared<SharedState>(backendServerUrl, executionContext)) {}
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
-  return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
-                    [=, state = _state] { return state->Load(companySlug, teamSlug, dataSourceSlug, placemarkId); });
+  return SharedState::GetRecord(
+      _sharedState, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
+      [=, sharedState = _sharedState] {
+        return sharedState->LoadRecordFromServer(companySlug, teamSlug, dataSourceSlug, placemarkId);
+      });
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLayerAddress& layer,
                                                                 const std::string& placemarkId) const {
-  _state->Placemarks.erase(KeyOf(layer, placemarkId));
+  _sharedState->CachedRecords.erase(RecordKeyOf(layer, placemarkId));
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-bool PlacemarkApiFacade::IsOutOfDate(const Moment& loadedAt) { return loadedAt.IsOlderThan(CACHE_LIFE_SECONDS); }
+bool PlacemarkApiFacade::IsRecordOutOfDate(const Moment& loadedAt) { return loadedAt.IsOlderThan(CACHE_LIFE_SECONDS); }
 
-void PlacemarkApiFacade::ClearCachedRecords() const { _state->Placemarks.clear(); }
+void PlacemarkApiFacade::ClearCachedRecords() const { _sharedState->CachedRecords.clear(); }
 
-// Returns the cached record or loads it. If a change ends during the request, loads it again: the response may be old.
-RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
-                                                           std::function<RoutineOf<PlacemarkFullPtr>()> load) {
-  if (PlacemarkFullPtr cached = state->FindFresh(key)) {
-    co_yield cached;
+// Returns the cached record or loads it. If a change finishes during the load, loads the record again, as the response
+// may be out of date.
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::SharedState::GetRecord(
+    Ptr sharedState, std::string recordKey, std::function<RoutineOf<PlacemarkFullPtr>()> loadRecord) {
+  if (PlacemarkFullPtr cachedRecord = sharedState->FindValidCachedRecord(recordKey)) {
+    co_yield cachedRecord;
     co_return;
   }
-  state->Placemarks.erase(key);
+  sharedState->CachedRecords.erase(recordKey);
   PlacemarkFullPtr placemark;
-  for (int changeCount = -1; changeCount != state->FinishedChangeCount;) {
-    changeCount = state->FinishedChangeCount;
-    const auto task = AsTask(load());
-    co_yield task.Run();
-    placemark = task.Result();
+  for (int changeCountBeforeLoad = -1; changeCountBeforeLoad != sharedState->FinishedChangeCount;) {
+    changeCountBeforeLoad = sharedState->FinishedChangeCount;
+    const auto loadTask = AsTask(loadRecord());
+    co_yield loadTask.Run();
+    placemark = loadTask.Result();
   }
-  if (!state->MayStillChange(key)) state->Store(key, placemark);
+  if (!sharedState->MayRecordStillChange(recordKey)) sharedState->CacheRecord(recordKey, placemark);
   co_yield placemark;
 }
 
-// Sends a change. Marks its record as unconfirmed until a clear response comes. The mark is set before the request,
-// which may be stopped. A mark from an earlier change stays: the server may still store that change.
-Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine sending) {
-  const auto earlier = state->UnconfirmedChanges.extract(key);
-  state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
-  const Task<> changing(std::move(sending));
-  co_yield changing.Run();
-  ++state->FinishedChangeCount;
-  if (MayBeStored(changing.Exception()))
-    state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
-  else if (earlier.empty())
-    state->UnconfirmedChanges.erase(key);
+// Sends a change. Stores its time in UnconfirmedChangeTimes before the request, because this routine may be stopped
+// before the outcome is known. When the outcome is known, removes this time, or restores the time of an earlier
+// unconfirmed change, as the server may still store the earlier change.
+Routine PlacemarkApiFacade::SharedState::SendRecordChange(Ptr sharedState, std::string recordKey,
+                                                          Routine changeRequest) {
+  const auto earlierChangeTime = sharedState->UnconfirmedChangeTimes.extract(recordKey);
+  sharedState->UnconfirmedChangeTimes[recordKey] = CurrentClock().MonotonicSeconds();
+  const Task<> changeTask(std::move(changeRequest));
+  co_yield changeTask.Run();
+  ++sharedState->FinishedChangeCount;
+  if (MayHaveStoredRecord(changeTask.Exception()))
+    sharedState->UnconfirmedChangeTimes[recordKey] = CurrentClock().MonotonicSeconds();
+  else if (earlierChangeTime.empty())
+    sharedState->UnconfirmedChangeTimes.erase(recordKey);
   else
-    state->UnconfirmedChanges[key] = earlier.mapped();
-  changing.Wait();
+    sharedState->UnconfirmedChangeTimes[recordKey] = earlierChangeTime.mapped();
+  changeTask.Wait();
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
     const FeatureLayerAddress& layer, const std::string& placemarkId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-    GeometryDtoPtr storedGeometry) const {
-  return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
-                       std::move(placemark), geometry, storedGeometry ? storedGeometry : geometry);
+    GeometryDtoPtr recordGeometry) const {
+  return SharedState::CreateRecord(_sharedState, layer, placemarkId, std::move(descriptionData),
+                                   std::move(dynamicProperties), std::move(placemark), geometry,
+                                   recordGeometry ? recordGeometry : geometry);
 }
 
-RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
-    Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
+RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::SharedState::CreateRecord(
+    Ptr sharedState, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-    GeometryDtoPtr storedGeometry) {
+    GeometryDtoPtr recordGeometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
-  const auto creating = AsTask(state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
-  co_yield creating.Run();
-  const ValueViewModel<std::string> created = creating.Result();
+  const auto creationTask =
+      AsTask(sharedState->CreationClient.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
+  co_yield creationTask.Run();
+  const ValueViewModel<std::string> createdId = creationTask.Result();
 
-  placemark->Id = created.Data;
+  placemark->Id = createdId.Data;
   placemark->DescriptionData = std::move(descriptionData);
   placemark->DynamicProperties = std::move(dynamicProperties);
   placemark->CompanySlug = layer.CompanySlug;
   placemark->DataSourceSlug = layer.DataSourceSlug;
-  UpdatePosition(*placemark, storedGeometry);
-  const std::string key = KeyOf(layer, created.Data);
-  if (state->Placemarks.contains(key)) {
-    state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
+  UpdatePosition(*placemark, recordGeometry);
+  const std::string recordKey = RecordKeyOf(layer, createdId.Data);
+  if (sharedState->CachedRecords.contains(recordKey)) {
+    sharedState->Log->LogErrorFormat("Created placemark {0}, already in cache", createdId.Data);
   } else {
-    // Caches a copy, because the caller uses its own record again to create the next placemark.
-    auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
-    copy->Geometry = CopyOf(placemark->Geometry);
-    state->Store(key, std::move(copy));
-    state->Log->LogInfoFormat("{0} add in cache", created.Data);
+    // Caches a copy, because the caller uses its own record again for the next placemark.
+    auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
+    recordCopy->Geometry = CopyOf(placemark->Geometry);
+    sharedState->CacheRecord(recordKey, std::move(recordCopy));
+    sharedState->Log->LogInfoFormat("{0} add in cache", createdId.Data);
   }
-  co_yield created;
+  co_yield createdId;
 }
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkApiFacade::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {
-  return _state->Operations.GetAttributesInfos(layer);
+  return _sharedState->OperationsClient.GetAttributesInfos(layer);
 }
 
 Routine PlacemarkApiFacade::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                                       std::vector<KeyValue> descriptionData,
                                                       AttributeValues dynamicProperties,
                                                       std::vector<KeyValue> changedAttributes) const {
-  return State::Update(_state, KeyOf(layer, placemarkId), std::move(descriptionData), std::move(dynamicProperties),
-                       _state->Operations.UpdatePlacemarkAttributes(layer, placemarkId, std::move(changedAttributes)));
+  return SharedState::UpdateRecordAttributes(
+      _sharedState, RecordKeyOf(layer, placemarkId), std::move(descriptionData), std::move(dynamicProperties),
+      _sharedState->OperationsClient.UpdatePlacemarkAttributes(layer, placemarkId, std::move(changedAttributes)));
 }
 
-Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
-                                          AttributeValues dynamicProperties, Routine sending) {
-  const Task<> updating(Change(state, key, std::move(sending)));
-  co_yield updating.Run();
-  if (MayBeStored(updating.Exception())) state->Placemarks.erase(key);  // the server may have another version now
-  updating.Wait();
-  const auto cached = state->Placemarks.find(key);
-  if (cached == state->Placemarks.end()) co_return;
-  cached->second.Placemark->DescriptionData = std::move(descriptionData);
-  cached->second.Placemark->DynamicProperties = std::move(dynamicProperties);
-  cached->second.StoredAt = CurrentClock().MonotonicSeconds();
+Routine PlacemarkApiFacade::SharedState::UpdateRecordAttributes(Ptr sharedState, std::string recordKey,
+                                                                std::vector<KeyValue> descriptionData,
+                                                                AttributeValues dynamicProperties,
+                                                                Routine changeRequest) {
+  const Task<> updateTask(SendRecordChange(sharedState, recordKey, std::move(changeRequest)));
+  co_yield updateTask.Run();
+  if (MayHaveStoredRecord(updateTask.Exception()))
+    sharedState->CachedRecords.erase(recordKey);  // the server may have another version now
+  updateTask.Wait();
+  const auto cachedRecord = sharedState->CachedRecords.find(recordKey);
+  if (cachedRecord == sharedState->CachedRecords.end()) co_return;
+  cachedRecord->second.Placemark->DescriptionData = std::move(descriptionData);
+  cachedRecord->second.Placemark->DynamicProperties = std::move(dynamicProperties);
+  cachedRecord->second.UpdatedAt = CurrentClock().MonotonicSeconds();
 }
 
 Routine PlacemarkApiFacade::EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                          GeometryDtoPtr geometry) const {
-  return State::Edit(_state, KeyOf(layer, placemarkId), geometry,
-                     _state->Operations.EditPosition(layer, placemarkId, geometry));
+  return SharedState::EditRecordPosition(_sharedState, RecordKeyOf(layer, placemarkId), geometry,
+                                         _sharedState->OperationsClient.EditPosition(layer, placemarkId, geometry));
 }
 
-Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending) {
-  const auto cached = state->Placemarks.find(key);
-  if (cached != state->Placemarks.end()) {
-    PlacemarkFullDataViewModel& placemark = *cached->second.Placemark;
-    const std::optional<double> previousAltitude = placemark.Altitude;
-    const double previousHeight = HeightOf(placemark.Geometry);
+Routine PlacemarkApiFacade::SharedState::EditRecordPosition(Ptr sharedState, std::string recordKey,
+                                                            GeometryDtoPtr geometry, Routine changeRequest) {
+  const auto cachedRecord = sharedState->CachedRecords.find(recordKey);
+  if (cachedRecord != sharedState->CachedRecords.end()) {
+    PlacemarkFullDataViewModel& placemark = *cachedRecord->second.Placemark;
+    const std::optional<double> previousPlacemarkAltitude = placemark.Altitude;
+    const double previousPointAltitude = PointAltitudeOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
-    if (HeightOf(placemark.Geometry) == previousHeight)
-      placemark.Altitude = previousAltitude;  // the object was moved only horizontally
+    if (PointAltitudeOf(placemark.Geometry) == previousPointAltitude)
+      placemark.Altitude = previousPlacemarkAltitude;  // the object was moved only horizontally
   }
-  const Routine changing = Change(state, key, std::move(sending));
+  const Routine changeRoutine = SendRecordChange(sharedState, recordKey, std::move(changeRequest));
   try {
-    co_yield changing;
+    co_yield changeRoutine;
   } catch (...) {
-    state->Placemarks.erase(key);  // the server may have another version now
+    sharedState->CachedRecords.erase(recordKey);  // the server may have another version now
     throw;
   }
 }
 
 Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
-  return State::Delete(_state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId),
-                       _state->Load(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
+  return SharedState::DeleteRecord(
+      _sharedState, RecordKeyOf(layer, placemarkId), _sharedState->OperationsClient.DeletePlacemark(layer, placemarkId),
+      _sharedState->LoadRecordFromServer(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
-Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
-                                          RoutineOf<PlacemarkFullPtr> reading) {
-  state->Placemarks.erase(key);
-  const Routine deleting = RemoveIfExists(Change(state, key, std::move(sending)), std::move(reading));
-  co_yield deleting;
+Routine PlacemarkApiFacade::SharedState::DeleteRecord(Ptr sharedState, std::string recordKey, Routine changeRequest,
+                                                      RoutineOf<PlacemarkFullPtr> reloadRequest) {
+  sharedState->CachedRecords.erase(recordKey);
+  const Routine deletionRoutine = DeleteRecordIfExists(
+      SendRecordChange(sharedState, recordKey, std::move(changeRequest)), std::move(reloadRequest));
+  co_yield deletionRoutine;
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& url) const {
-  return State::LoadImage(_state, url);
+  return SharedState::LoadImage(_sharedState, url);
 }
 
-RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
-  if (const TexturePtr cached = state->FindImage(url)) {
-    state->CacheImage(url, cached);
-    co_yield TexturePtr(cached);
+RoutineOf<TexturePtr> PlacemarkApiFacade::SharedState::LoadImage(Ptr sharedState, std::string url) {
+  if (const TexturePtr cachedImage = sharedState->FindCachedImage(url)) {
+    sharedState->CacheImage(url, cachedImage);
+    co_yield TexturePtr(cachedImage);
     co_return;
   }
   HttpRequest request;
@@ -318,14 +344,14 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
   co_yield Operation(call);
   const HttpResponse& response = call->Response();
   if (!IsSuccessStatus(response.Status)) {
-    const std::string problem = response.Error.empty() ? StatusText(response.Status) : response.Error;
-    state->Log->LogError(problem);
-    throw std::runtime_error("The placemark's image cannot be loaded. " + problem);
+    const std::string errorText = response.Error.empty() ? StatusText(response.Status) : response.Error;
+    sharedState->Log->LogError(errorText);
+    throw std::runtime_error("The placemark's image cannot be loaded. " + errorText);
   }
-  const auto decoding = RunJob([call] { return Texture::Decode(call->Response().Body); });
-  co_yield Operation(decoding);
-  state->CacheImage(url, decoding->Result());
-  co_yield TexturePtr(decoding->Result());
+  const auto decodeJob = RunJob([call] { return Texture::Decode(call->Response().Body); });
+  co_yield Operation(decodeJob);
+  sharedState->CacheImage(url, decodeJob->Result());
+  co_yield TexturePtr(decodeJob->Result());
 }
 
 }  // namespace plom

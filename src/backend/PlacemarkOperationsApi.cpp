@@ -26,40 +26,42 @@ PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {
-  return _client.Read<JsonMap<AttributeInfoViewModel>>(
-      {.Resource = GET_ATTRIBUTES_INFOS_URL, .Required = layer.Required(), .Parameters = layer.Parameters()});
+  return _client.Read<JsonMap<AttributeInfoViewModel>>({.UrlTemplate = GET_ATTRIBUTES_INFOS_URL,
+                                                        .RequiredArguments = layer.RequiredArguments(),
+                                                        .Parameters = layer.UrlParameters()});
 }
 
 Routine PlacemarkOperationsApi::UpdatePlacemarkAttributes(const FeatureLayerAddress& layer,
                                                           const std::string& placemarkId,
                                                           std::vector<KeyValue> attributeChanges) const {
-  return Post(API_EDIT_PLACEMARK_ATTRIBUTES, layer, placemarkId,
-              ToJson(EditAttributeViewModel{std::move(attributeChanges)}));
+  return SendPlacemarkChange(API_EDIT_PLACEMARK_ATTRIBUTES, layer, placemarkId,
+                             ToJson(EditAttributeViewModel{std::move(attributeChanges)}));
 }
 
 Routine PlacemarkOperationsApi::EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                              const GeometryDtoPtr& geometry) const {
-  return Post(API_EDIT_PLACEMARK_POSITION, layer, placemarkId, ToJson(EditPositionViewModel{geometry}),
-              {{"geometry", geometry}});
+  return SendPlacemarkChange(API_EDIT_PLACEMARK_POSITION, layer, placemarkId, ToJson(EditPositionViewModel{geometry}),
+                             {{"geometry", geometry}});
 }
 
 Routine PlacemarkOperationsApi::DeletePlacemark(const FeatureLayerAddress& layer,
                                                 const std::string& placemarkId) const {
-  return Post(DELETE_PLACEMARK_URL, layer, placemarkId, {});
+  return SendPlacemarkChange(DELETE_PLACEMARK_URL, layer, placemarkId, {});
 }
 
-Routine PlacemarkOperationsApi::Post(const char* resource, const FeatureLayerAddress& layer,
-                                     const std::string& placemarkId, std::string body,
-                                     const std::vector<RequiredArgument>& alsoRequired) const {
-  auto required = layer.Required();
-  required.emplace_back("placemarkId", placemarkId);
-  required.insert(required.end(), alsoRequired.begin(), alsoRequired.end());
-  auto parameters = layer.Parameters();
-  parameters.emplace_back("placemarkId", placemarkId);
+Routine PlacemarkOperationsApi::SendPlacemarkChange(
+    const char* urlTemplate, const FeatureLayerAddress& layer, const std::string& placemarkId, std::string body,
+    const std::vector<RequiredArgument>& additionalRequiredArguments) const {
+  auto requiredArguments = layer.RequiredArguments();
+  requiredArguments.emplace_back("placemarkId", placemarkId);
+  requiredArguments.insert(requiredArguments.end(), additionalRequiredArguments.begin(),
+                           additionalRequiredArguments.end());
+  auto urlParameters = layer.UrlParameters();
+  urlParameters.emplace_back("placemarkId", placemarkId);
   return _client.Send({.Method = "POST",
-                       .Resource = resource,
-                       .Required = std::move(required),
-                       .Parameters = std::move(parameters),
+                       .UrlTemplate = urlTemplate,
+                       .RequiredArguments = std::move(requiredArguments),
+                       .Parameters = std::move(urlParameters),
                        .Body = std::move(body)});
 }
 

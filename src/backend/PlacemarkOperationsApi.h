@@ -17,8 +17,9 @@ class PlacemarkOperationsApi {
   Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
  private:
-  Routine Post(const char* resource, const FeatureLayerAddress& layer, const std::string& placemarkId, std::string body,
-               const std::vector<RequiredArgument>& alsoRequired = {}) const;
+  Routine SendPlacemarkChange(const char* urlTemplate, const FeatureLayerAddress& layer, const std::string& placemarkId,
+                              std::string body,
+                              const std::vector<RequiredArgument>& additionalRequiredArguments = {}) const;
 
   RestClient _client;
 };

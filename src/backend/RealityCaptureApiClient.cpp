@@ -11,20 +11,22 @@ constexpr const char* API_LOAD_VIDEO_WTH_DATA_URL =
 constexpr const char* API_LOAD_MODEL_URL =
     "/api/companies/{companySlug}/reality-captures/lidar?api-version={api-version}&teamSlug={teamSlug}";
 
-RestRequest Registration(const char* resource, const std::string& companySlug, const std::string& teamSlug,
-                         std::string body) {
+RestRequest BuildRegistrationRequest(const char* urlTemplate, const std::string& companySlug,
+                                     const std::string& teamSlug, std::string body) {
   return {.Method = "POST",
-          .Resource = resource,
-          .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
+          .UrlTemplate = urlTemplate,
+          .RequiredArguments = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body)};
 }
 
-// Sends the registration. As this is a coroutine, a missing argument makes the operation fail and not the call.
-Async<HttpResponsePtr> Register(RestClient client, RestRequest registration, std::stop_token stop) {
-  registration.ContentType = JSON_IN_UTF8;
+// Sends the registration. If a required argument is missing, the returned operation fails, but this call does not
+// throw.
+Async<HttpResponsePtr> SendRegistration(RestClient client, RestRequest registration, std::stop_token stop) {
+  registration.ContentType = JSON_UTF8_CONTENT_TYPE;
   HttpRequest request = client.Build(std::move(registration));
-  co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.Session(), std::move(stop));
+  co_return co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), client.SessionProperties(),
+                                                               std::move(stop));
 }
 
 }  // namespace
@@ -37,20 +39,22 @@ Async<HttpResponsePtr> RealityCaptureApiClient::CreateRealityCaptureVideoAsync(s
                                                                                std::string teamSlug,
                                                                                RealityCaptureVideoCreateViewModel video,
                                                                                std::stop_token stop) const {
-  return Register(_client, Registration(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)),
-                  std::move(stop));
+  return SendRegistration(_client,
+                          BuildRegistrationRequest(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)),
+                          std::move(stop));
 }
 
 Async<HttpResponsePtr> RealityCaptureApiClient::CreateRealityCaptureModelAsync(std::string companySlug,
                                                                                std::string teamSlug,
                                                                                RealityCaptureModelCreateViewModel model,
                                                                                std::stop_token stop) const {
-  return Register(_client, Registration(API_LOAD_MODEL_URL, companySlug, teamSlug, ToJson(model)), std::move(stop));
+  return SendRegistration(_client, BuildRegistrationRequest(API_LOAD_MODEL_URL, companySlug, teamSlug, ToJson(model)),
+                          std::move(stop));
 }
 
 Routine RealityCaptureApiClient::CreateRealityCapture(const std::string& companySlug, const std::string& teamSlug,
                                                       const RealityCaptureVideoCreateViewModel& video) const {
-  return _client.Send(Registration(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)));
+  return _client.Send(BuildRegistrationRequest(API_LOAD_VIDEO_WTH_DATA_URL, companySlug, teamSlug, ToJson(video)));
 }
 
 }  // namespace plom

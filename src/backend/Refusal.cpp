@@ -7,13 +7,13 @@ namespace plom {
 namespace {
 
 // Returns the HTTP status of a failed request, or 0 if there was no response.
-int StatusOf(const std::exception_ptr& failure) {
+int HttpStatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
-  } catch (const RequestFailure& request) {
-    return request.Status();
-  } catch (const UnexpectedStatus& response) {
-    return response.Status;
+  } catch (const RequestFailure& requestFailure) {
+    return requestFailure.Status();
+  } catch (const UnexpectedStatus& unexpectedStatus) {
+    return unexpectedStatus.Status;
   } catch (...) {
   }
   return 0;
@@ -23,22 +23,22 @@ int StatusOf(const std::exception_ptr& failure) {
 int ServiceStatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
-  } catch (const RequestFailure& request) {
-    if (request.Response && IsWebPage(*request.Response)) return 0;
+  } catch (const RequestFailure& requestFailure) {
+    if (requestFailure.Response && IsWebPage(*requestFailure.Response)) return 0;
   } catch (...) {
   }
-  return StatusOf(failure);
+  return HttpStatusOf(failure);
 }
 
 }  // namespace
 
 bool IsWebPage(const HttpResponse& response) {
-  const auto start = response.Body.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
-  return start != std::string::npos && response.Body[start] == '<' &&
+  const auto bodyStart = response.Body.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+  return bodyStart != std::string::npos && response.Body[bodyStart] == '<' &&
          ToLowerInvariant(response.Header("Content-Type")).starts_with("text/html");
 }
 
-bool IsRefused(const std::exception_ptr& failure) {
+bool IsRequestRefused(const std::exception_ptr& failure) {
   constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
   const int status = ServiceStatusOf(failure);
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
@@ -59,26 +59,26 @@ bool IsRecordDeleted(const std::exception_ptr& failure) {
   return false;
 }
 
-bool IsNotFound(const std::exception_ptr& failure) {
+bool HasNotFoundStatus(const std::exception_ptr& failure) {
   constexpr int NOT_FOUND = 404, GONE = 410;
-  const int status = StatusOf(failure);
+  const int status = HttpStatusOf(failure);
   return status == NOT_FOUND || status == GONE;
 }
 
-bool IsForbidden(const std::exception_ptr& failure) {
+bool HasForbiddenStatus(const std::exception_ptr& failure) {
   constexpr int FORBIDDEN = 403;
-  return StatusOf(failure) == FORBIDDEN;
+  return HttpStatusOf(failure) == FORBIDDEN;
 }
 
-Routine RemoveIfExists(Routine deleting, Routine reloading) {
-  const Task<> deletion(std::move(deleting));
-  co_yield deletion.Run();
-  if (IsNotFound(deletion.Exception())) {
-    const Task<> reload(std::move(reloading));
-    co_yield reload.Run();
-    if (IsRecordDeleted(reload.Exception())) co_return;
+Routine DeleteRecordIfExists(Routine deletion, Routine reload) {
+  const Task<> deletionTask(std::move(deletion));
+  co_yield deletionTask.Run();
+  if (HasNotFoundStatus(deletionTask.Exception())) {
+    const Task<> reloadTask(std::move(reload));
+    co_yield reloadTask.Run();
+    if (IsRecordDeleted(reloadTask.Exception())) co_return;
   }
-  deletion.Wait();
+  deletionTask.Wait();
 }
 
 }  // namespace plom

@@ -1,7 +1,8 @@
 // Sends requests to one service: fills in address templates, sends JSON and converts JSON responses to records.
 //
 //   Routine TagsApiClient::RemoveTag(…) const {
-//     return _client.Send({.Method = "DELETE", .Resource = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
+//     return _client.Send(
+//         {.Method = "DELETE", .UrlTemplate = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
 //   }
 #pragma once
 
@@ -10,13 +11,14 @@
 
 namespace plom {
 
-// An argument of a request that must not be empty or null: a text, list, Guid or pointer.
+// An argument that a request needs: a text, list, Guid or pointer that must not be empty or null.
 struct RequiredArgument {
   template <class T>
   RequiredArgument(const std::string& name, const T& value)
       : RequiredArgument(name, value, "Value cannot be null: " + name) {}
   template <class T>
-  RequiredArgument(const std::string&, const T& value, std::string problem) : Problem(std::move(problem)) {
+  RequiredArgument(const std::string&, const T& value, std::string errorMessage)
+      : ErrorMessage(std::move(errorMessage)) {
     if constexpr (requires { value.empty(); })
       IsMissing = value.empty();
     else if constexpr (requires { value.IsEmpty(); })
@@ -25,19 +27,19 @@ struct RequiredArgument {
       IsMissing = !value;
   }
 
-  std::string Problem;
+  std::string ErrorMessage;
   bool IsMissing = false;
 };
 
-inline constexpr const char* JSON_IN_UTF8 = "application/json; charset=UTF-8";
+inline constexpr const char* JSON_UTF8_CONTENT_TYPE = "application/json; charset=UTF-8";
 
 using RestParameters = std::vector<std::pair<std::string, std::string>>;
 
 struct RestRequest {
   std::string Method = "GET";
-  std::string Resource;                    // address template, relative to the service's address
-  std::vector<RequiredArgument> Required;  // if one is missing, the routine fails before it sends anything
-  RestParameters Parameters;               // values for the {placeholders} in Resource; percent-encoded in the URL
+  std::string UrlTemplate;                          // address template, relative to the service's address
+  std::vector<RequiredArgument> RequiredArguments;  // if one is missing, the routine fails before it sends anything
+  RestParameters Parameters;  // values for the {placeholders} in UrlTemplate; percent-encoded in the URL
   HttpHeaders Headers;
   std::string Body;  // JSON
   std::string ContentType = "application/json";
@@ -45,63 +47,64 @@ struct RestRequest {
 
   // The next four members have the same meaning as in HttpRequest.
   double TimeoutSeconds = 0;
-  double IdleTimeoutSeconds = IDLE_TIMEOUT;
+  double IdleTimeoutSeconds = DEFAULT_IDLE_TIMEOUT_SECONDS;
   std::size_t MaxResponseBytes = HttpRequest().MaxResponseBytes;
   bool IsIdempotent = false;
 
   bool IsAuthorized = true;
-  bool HasSecretResponse = false;  // neither logged nor quoted in error messages
+  bool HasSecretResponse = false;  // if true, the response is neither logged nor quoted in error messages
 };
 
-// Parses a JSON response. An empty or null response becomes a null pointer or an empty list; for any other type it
-// throws JsonError. Null pointers are removed from lists.
+// Parses a JSON response. For an empty or null response, returns a null pointer if T is a pointer, returns an empty
+// list if T is a list, and throws JsonError for all other types. Removes null pointers from lists.
 template <class T>
 T ParseResponse(const std::string& body) {
-  constexpr bool MAY_BE_EMPTY = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
-  if (MAY_BE_EMPTY && body.empty()) return T();
+  constexpr bool ACCEPTS_EMPTY_RESPONSE = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
+  if (ACCEPTS_EMPTY_RESPONSE && body.empty()) return T();
   const JsonDocument response(body);
-  if (!MAY_BE_EMPTY && response.Root().IsNull()) throw JsonError("The response is null.");
+  if (!ACCEPTS_EMPTY_RESPONSE && response.Root().IsNull()) throw JsonError("The response is null.");
   T result = response.Root().As<T>();
   if constexpr (json::IsInstanceOf<T, std::vector>)
     if constexpr (json::IsInstanceOf<typename T::value_type, std::shared_ptr>) std::erase(result, nullptr);
   return result;
 }
 
-// Returns the body of the response that the given routine yields.
-RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending);
+// Runs the request and returns the body of its response.
+RoutineOf<std::string> LoadResponseBody(RoutineOf<HttpResponsePtr> request);
 
 class RestClient {
  public:
-  // The defaults are values for parameters that a request does not set. Throws std::invalid_argument if the address is
-  // empty or the session is null.
-  RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
+  // The default parameters fill placeholders for which a request has no value. Throws std::invalid_argument if the
+  // address is empty or the session is null.
+  RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaultParameters = {});
 
   // Throws RequestFailure unless the response's status is 200, 201 or 204.
-  RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
+  RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndGetResponse(*this, std::move(request)); }
 
   // Like Send, but returns the response's JSON as a record of type T.
   template <class T>
   RoutineOf<T> Read(RestRequest request) const {
-    return SendAndRead<T>(*this, std::move(request));
+    return SendAndParse<T>(*this, std::move(request));
   }
 
   // Like Send, but returns the bytes of an image.
-  RoutineOf<std::string> ReadPicture(RestRequest request) const {
+  RoutineOf<std::string> LoadImageBytes(RestRequest request) const {
     request.MaxResponseBytes = MAX_PICTURE_BYTES;
-    return BytesOf(Send(std::move(request)));
+    return LoadResponseBody(Send(std::move(request)));
   }
 
-  // Returns the request as HttpCoroutineFactory and HttpTaskFactory need it.
+  // Returns the request with its complete URL, as HttpCoroutineFactory and HttpTaskFactory need it. Throws
+  // std::invalid_argument if a required argument is missing.
   HttpRequest Build(RestRequest request) const;
 
-  const SessionPtr& Session() const { return _session; }
+  const SessionPtr& SessionProperties() const { return _sessionProperties; }
 
  private:
   // These coroutines take the client by value, because it may be destroyed before its requests finish.
-  static RoutineOf<HttpResponsePtr> SendAndYield(RestClient client, RestRequest request);
+  static RoutineOf<HttpResponsePtr> SendAndGetResponse(RestClient client, RestRequest request);
   template <class T>
-  static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {
-    const auto exchange = client.Prepare(std::move(request));
+  static RoutineOf<T> SendAndParse(RestClient client, RestRequest request) {
+    const auto exchange = client.CreateExchange(std::move(request));
     co_yield exchange->Send();
     T result{};
     try {
@@ -111,10 +114,10 @@ class RestClient {
     }
     co_yield result;
   }
-  std::shared_ptr<HttpExchange> Prepare(RestRequest request) const;
+  std::shared_ptr<HttpExchange> CreateExchange(RestRequest request) const;
 
   std::string _baseAddress;
-  SessionPtr _session;
+  SessionPtr _sessionProperties;
   RestParameters _defaultParameters;
 };
 

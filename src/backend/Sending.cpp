@@ -12,79 +12,79 @@
 namespace plom {
 namespace {
 
-constexpr const char* MAY_BE_STORED = "SystemMessages/may_have_been_stored";
-constexpr const char* RECORD_DELETED = "SystemMessages/gone_from_record";
-constexpr const char* SIGN_IN_ENDED = "SystemMessages/sign_in_ended";
+constexpr const char* MAY_BE_STORED_KEY = "SystemMessages/may_have_been_stored";
+constexpr const char* RECORD_DELETED_KEY = "SystemMessages/gone_from_record";
+constexpr const char* SIGN_IN_ENDED_KEY = "SystemMessages/sign_in_ended";
 
 }  // namespace
 
-void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
-  if (!failure) return NotifyUser(NotificationType::Success, stored);
-  NotifyUser(NotificationType::Error, MayBeStored(failure)       ? MAY_BE_STORED
-                                      : IsRecordDeleted(failure) ? RECORD_DELETED
-                                      : MustSignInAgain()        ? SIGN_IN_ENDED
-                                                                 : refused);
+void ReportOutcome(const std::exception_ptr& failure, const char* successKey, const char* failureKey) {
+  if (!failure) return NotifyUser(NotificationType::Success, successKey);
+  NotifyUser(NotificationType::Error, MayHaveStoredRecord(failure) ? MAY_BE_STORED_KEY
+                                      : IsRecordDeleted(failure)   ? RECORD_DELETED_KEY
+                                      : MustSignInAgain()          ? SIGN_IN_ENDED_KEY
+                                                                   : failureKey);
 }
 
 void Sending::Send(Submission submission) {
   _newestSubmission = std::move(submission);
-  _isNewestWaiting = _isFormClosed = true;
+  _isSubmissionPending = _isFormClosed = true;
   ShowLoader();
   if (!_isSending) StartNewestSubmission();
 }
 
 void Sending::StartNewestSubmission() {
   _isSending = true;
-  _isNewestWaiting = false;
-  Task<> task(_newestSubmission.Begin());
-  task.ContinueWith([this](const Task<>& finished) { OnFinished(finished.Exception()); });
-  _sendingRoutine = RunCoroutine(task, *_host);
+  _isSubmissionPending = false;
+  Task<> submissionTask(_newestSubmission.SendRequests());
+  submissionTask.ContinueWith([this](const Task<>& finished) { OnSubmissionFinished(finished.Exception()); });
+  _sendingRoutine = RunCoroutine(submissionTask, *_host);
 }
 
-void Sending::OnFinished(const std::exception_ptr& failure) {
+void Sending::OnSubmissionFinished(const std::exception_ptr& failure) {
   if (failure) LogManager::GetLogger<Sending>()->LogException(failure);
   _isSending = false;
-  if (_isNewestWaiting && !MayBeStored(failure)) return StartNewestSubmission();
-  _isNewestWaiting = false;
+  if (_isSubmissionPending && !MayHaveStoredRecord(failure)) return StartNewestSubmission();
+  _isSubmissionPending = false;
   HideLoader();
   const Submission submission = _newestSubmission;  // a copy, as its callbacks may call Send
   const bool wasFormClosed = std::exchange(_isFormClosed, false);
   if (!failure) return submission.OnStored();
   if (wasFormClosed) submission.ReopenForm();
-  if (submission.OnStale) submission.OnStale();
+  if (submission.ReloadRecord) submission.ReloadRecord();
 }
 
-Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* refused) {
-  const Task<> task(std::move(part));
-  co_yield task.Run();
-  // Shows no failure if a newer submission will be sent, or if the user has seen the same message at the timeout.
-  const bool isNewFailure = MayBeStored(task.Exception()) ? _isFormClosed : !_isNewestWaiting;
-  if (isNewFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), stored, refused);
-  task.Wait();
+Routine Sending::RunAndReportOutcome(Routine routine, const char* successKey, const char* failureKey) {
+  const Task<> routineTask(std::move(routine));
+  co_yield routineTask.Run();
+  // If the form is open, the timeout has already shown the message about an unknown outcome.
+  const bool shouldReportFailure = MayHaveStoredRecord(routineTask.Exception()) ? _isFormClosed : !_isSubmissionPending;
+  if (shouldReportFailure || !routineTask.IsFaulted()) ReportOutcome(routineTask.Exception(), successKey, failureKey);
+  routineTask.Wait();
 }
 
 // ---- the loader overlay ----
 
 void Sending::ShowLoader() {
-  constexpr int REPEAT_SECONDS = 20;  // the overlay hides after some time unless it is shown again
+  constexpr int LOADER_REPEAT_SECONDS = 20;  // the overlay hides after some time unless it is shown again
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  _shownLoader = ShowLoaderUntilReleased(loader);
-  _timeoutCounter =
-      CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForResponse](int seconds) {
-        if (waitsForAnswer) {
-          if (seconds % REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
+  _loaderHandle = ShowLoaderUntilReleased(loader);
+  _timeoutCounter = CountForegroundSeconds(
+      *_host, [this, loader, waitsWithoutTimeout = _newestSubmission.WaitsWithoutTimeout](int seconds) {
+        if (waitsWithoutTimeout) {
+          if (seconds % LOADER_REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
         } else if (seconds == TIMEOUT_SECONDS) {
-          NotifyUser(NotificationType::Error, MAY_BE_STORED);
-          const auto onStale = _newestSubmission.OnStale;
+          NotifyUser(NotificationType::Error, MAY_BE_STORED_KEY);
+          const auto reloadRecord = _newestSubmission.ReloadRecord;
           ReturnToForm();
-          if (onStale) onStale();
+          if (reloadRecord) reloadRecord();
         }
       });
 }
 
 void Sending::HideLoader() {
   _timeoutCounter = nullptr;
-  _shownLoader = nullptr;
+  _loaderHandle = nullptr;
 }
 
 void Sending::ReturnToForm() {
@@ -94,20 +94,21 @@ void Sending::ReturnToForm() {
   reopenForm();
 }
 
-Routine Sending::WithCancelButton(Routine uploading) {
+Routine Sending::RunWithCancelButton(Routine uploads) {
   const Ref<LoaderController> loader = FindComponent<LoaderController>();
   if (loader)
-    loader->OfferCancel([this, host = _host] {
+    loader->SetCancelFunction([this, host = _host] {
       if (!host) return;
       _sendingRoutine.Stop();
       _isSending = false;
       ReturnToForm();
     });
-  // Removes the cancel button after the uploads: next, the record is sent, and a cancel would leave its state unknown.
+  // Removes the cancel button when the uploads have ended, because the next request sends the record, and cancelling
+  // this request would leave its outcome unknown.
   const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
-    if (loader) loader->OfferCancel({});
+    if (loader) loader->SetCancelFunction({});
   });
-  co_yield uploading;
+  co_yield uploads;
 }
 
 }  // namespace plom

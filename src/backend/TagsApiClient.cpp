@@ -15,11 +15,11 @@ constexpr const char* API_TAGS_GET_IN_RADIUS_URL =
 constexpr const char* API_TAG_URL =
     "/api/companies/{companySlug}/teams/{teamSlug}/tags/{tagId}?api-version={api-version}";
 
-std::vector<RequiredArgument> Slugs(const std::string& companySlug, const std::string& teamSlug) {
+std::vector<RequiredArgument> RequiredSlugs(const std::string& companySlug, const std::string& teamSlug) {
   return {{"companySlug", companySlug}, {"companySlug", teamSlug}};
 }
 
-std::string BodyOf(const TagsApiClient::Tag& tag) {
+std::string CreateTagJson(const TagsApiClient::Tag& tag) {
   TagCreateViewModel body(tag.LinkedObject);
   body.GeoLocation = tag.Location;
   body.CreatorDevice = tag.DeviceId;
@@ -30,24 +30,24 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
   return ToJson(body);
 }
 
-// Skips invalid tags, and tags that are marked as deleted.
-RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> searching) {
-  const auto task = AsTask(std::move(searching));
-  co_yield task.Run();
-  const HttpResponsePtr response = task.Result();
+// Returns the tags in the response, without invalid tags and tags that are marked as deleted.
+RoutineOf<std::vector<TagViewModel>> LoadTags(RoutineOf<HttpResponsePtr> searchRequest) {
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const HttpResponsePtr response = searchTask.Result();
   std::vector<TagViewModel> tags;
   if (!response->Body.empty()) tags = ReadValidRecords<TagViewModel>(JsonDocument(response->Body).Root(), "A tag");
   std::erase_if(tags, [](const TagViewModel& tag) { return tag.IsDeleted; });
   co_yield tags;
 }
 
-RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> searching) {
-  const auto task = AsTask(std::move(searching));
-  co_yield task.Run();
-  const std::vector<TagViewModel> tags = task.Result();
-  const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
-  if (found == tags.end()) throw RecordDeleted();
-  co_yield TagViewModel(*found);
+RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> searchRequest) {
+  const auto searchTask = AsTask(std::move(searchRequest));
+  co_yield searchTask.Run();
+  const std::vector<TagViewModel> tags = searchTask.Result();
+  const auto tag = std::ranges::find(tags, id, &TagViewModel::Id);
+  if (tag == tags.end()) throw RecordDeleted();
+  co_yield TagViewModel(*tag);
 }
 
 }  // namespace
@@ -60,8 +60,8 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
                                                                     const std::string& teamSlug,
                                                                     const GeoCoordinate& location,
                                                                     int radiusInMeters) const {
-  return ReadTags(_client.Send({.Resource = API_TAGS_GET_IN_RADIUS_URL,
-                                .Required = Slugs(companySlug, teamSlug),
+  return LoadTags(_client.Send({.UrlTemplate = API_TAGS_GET_IN_RADIUS_URL,
+                                .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                                 .Parameters = {{"companySlug", companySlug},
                                                {"teamSlug", teamSlug},
                                                {"latitude", NumberText(location.Latitude)},
@@ -71,39 +71,39 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
 
 RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const TagViewModel& tag) const {
-  constexpr int RADIUS = 100;  // metres around the old position, as a colleague may have moved the tag
-  const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
+  constexpr int SEARCH_RADIUS = 100;  // metres around the old position, as a colleague may have moved the tag
+  const GeoCoordinate lastKnownPosition(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, lastKnownPosition, SEARCH_RADIUS));
 }
 
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const Tag& tag) const {
   return _client.Read<TagViewModel>({.Method = "POST",
-                                     .Resource = API_TAG_CREATE_URL,
-                                     .Required = Slugs(companySlug, teamSlug),
+                                     .UrlTemplate = API_TAG_CREATE_URL,
+                                     .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                                      .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
-                                     .Body = BodyOf(tag)});
+                                     .Body = CreateTagJson(tag)});
 }
 
 Routine TagsApiClient::UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                                  const Tag& tag) const {
   return _client.Send({.Method = "PUT",
-                       .Resource = API_TAG_URL,
-                       .Required = Slugs(companySlug, teamSlug),
+                       .UrlTemplate = API_TAG_URL,
+                       .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}},
-                       .Body = BodyOf(tag)});
+                       .Body = CreateTagJson(tag)});
 }
 
 Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const {
   return _client.Send({.Method = "DELETE",
-                       .Resource = API_TAG_URL,
-                       .Required = Slugs(companySlug, teamSlug),
+                       .UrlTemplate = API_TAG_URL,
+                       .RequiredArguments = RequiredSlugs(companySlug, teamSlug),
                        .Parameters = {{"companySlug", companySlug}, {"teamSlug", teamSlug}, {"tagId", tagId.Text()}}});
 }
 
-Routine TagsApiClient::ResolveTag(const std::string& companySlug, const std::string& teamSlug,
-                                  const TagViewModel& tag) const {
-  return RemoveIfExists(RemoveTag(companySlug, teamSlug, tag.Id), ReloadTag(companySlug, teamSlug, tag));
+Routine TagsApiClient::RemoveTagIfExists(const std::string& companySlug, const std::string& teamSlug,
+                                         const TagViewModel& tag) const {
+  return DeleteRecordIfExists(RemoveTag(companySlug, teamSlug, tag.Id), ReloadTag(companySlug, teamSlug, tag));
 }
 
 }  // namespace plom

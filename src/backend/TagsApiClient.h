@@ -16,7 +16,7 @@ class TagsApiClient {
     TagType Type{};
     PlacemarkPtr LinkedObject;  // may be null
     std::string Comment;
-    std::string PhotoUrl;  // URLs of uploaded files; may be empty
+    std::string PhotoUrl;  // this URL and the next one may be empty
     std::string RecordingUrl;
   };
 
@@ -30,7 +30,7 @@ class TagsApiClient {
                     const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
   // Like RemoveTag, but also succeeds if a colleague has deleted the tag already.
-  Routine ResolveTag(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
+  Routine RemoveTagIfExists(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
 
  private:
   RestClient _client;

@@ -1,5 +1,5 @@
-// Requests building models from the backend: the nodes round a position, their files, and the attributes of their
-// elements.
+// Requests the models of buildings from the backend: their sources, their nodes in an area, the files of a node, and
+// the attributes of an element.
 #pragma once
 
 #include "BimRecords.h"
@@ -28,11 +28,11 @@ class BimApiClient {
                                                                std::string dataSourceSlug, GeoBoundingBox box,
                                                                std::vector<Guid> sceneLayers, bool ignoreRangeExtension,
                                                                std::stop_token stop = {}) const;
-  // Retries once if the connection fails.
+  // Downloads the mesh or the texture of a node. Retries once if the connection fails.
   Async<BytesPtr> GetNodeResourceAsync(std::string companySlug, std::string teamSlug, std::string compositeId,
                                        BimNodeResourceType resourceType, ProgressTrackerDelegate progressTracker = {},
                                        std::stop_token stop = {}) const;
-  // If the server has no attributes for the element (status 404), the result has none.
+  // Returns the attributes of an element, or no attributes if the server responds with status 404.
   RoutineOf<BimElementDataViewModel> GetElementData(const std::string& companySlug, const std::string& teamSlug,
                                                     const std::string& compositeId, const std::string& elementId) const;
 

@@ -21,7 +21,7 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
     : _sourceSlug(std::move(sourceSlug)) {
   for (const BimNodeViewModel& node : nodes) _progressByNode[node.CompositeId];
   hub.Subscribe<BimNodeChunksCountCalculatedMessage>(
-      this, [this](const auto& message) { ExpectChunks(message.NodeId, message.ChunksCount); });
+      this, [this](const auto& message) { SetChunkCount(message.NodeId, message.ChunksCount); });
   hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { OnChunkRendered(message.NodeId); });
   hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
     if (!_progressByNode.contains(message.NodeId)) return;
@@ -30,40 +30,44 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
 }
 
 void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, float progress) {
-  const auto node = _progressByNode.find(nodeId);
-  if (_isCancelled || node == _progressByNode.end()) return;
-  node->second.LoadProgress = progress;
-  _loadProgress = MeanOf(&NodeProgress::LoadProgress);
+  const auto nodeProgress = _progressByNode.find(nodeId);
+  if (_isLoadCancelled || nodeProgress == _progressByNode.end()) return;
+  nodeProgress->second.LoadProgress = progress;
+  _loadProgress = MeanNodeProgress(&NodeProgress::LoadProgress);
   OnLoadProgressChanged.Invoke();
 }
 
-void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count) {
-  const auto node = _progressByNode.find(nodeId);
-  if (node == _progressByNode.end()) return;
-  node->second.TotalChunks = count;
-  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // already downloaded by an earlier load
+void BimSourceProgressTracker::SetChunkCount(const std::string& nodeId, int count) {
+  const auto nodeProgress = _progressByNode.find(nodeId);
+  if (nodeProgress == _progressByNode.end()) return;
+  nodeProgress->second.TotalChunks = count;
+  if (nodeProgress->second.LoadProgress < 1)
+    TrackNodeLoadProgress(nodeId, 1);  // if another load has downloaded the node
 }
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
   const auto found = _progressByNode.find(nodeId);
-  if (_isCancelled || IsRenderCompleted() || found == _progressByNode.end()) return;
-  NodeProgress& node = found->second;
-  node.RenderProgress =
-      node.TotalChunks == 0 ? 1 : static_cast<float>(++node.RenderedChunks) / static_cast<float>(node.TotalChunks);
-  _renderProgress = MeanOf(&NodeProgress::RenderProgress);
+  if (_isLoadCancelled || IsRenderCompleted() || found == _progressByNode.end()) return;
+  NodeProgress& nodeProgress = found->second;
+  nodeProgress.RenderProgress = nodeProgress.TotalChunks == 0 ? 1
+                                                              : static_cast<float>(++nodeProgress.RenderedChunks) /
+                                                                    static_cast<float>(nodeProgress.TotalChunks);
+  _renderProgress = MeanNodeProgress(&NodeProgress::RenderProgress);
   OnRenderProgressChanged.Invoke();
 }
 
-float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
-  const float sum = std::accumulate(_progressByNode.begin(), _progressByNode.end(), 0.0f,
-                                    [&](float total, const auto& node) { return total + node.second.*progress; });
-  return sum / static_cast<float>(_progressByNode.size());
+float BimSourceProgressTracker::MeanNodeProgress(float NodeProgress::*progressMember) const {
+  const float progressSum = std::accumulate(
+      _progressByNode.begin(), _progressByNode.end(), 0.0f,
+      [&](float total, const auto& nodeProgress) { return total + nodeProgress.second.*progressMember; });
+  return progressSum / static_cast<float>(_progressByNode.size());
 }
 
 void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
-  const auto self = shared_from_this();  // keeps this tracker if a listener releases it
+  const auto self = shared_from_this();  // keeps this tracker alive if a listener releases it
   TrackNodeLoadProgress(nodeId, 1);
-  if (const auto node = _progressByNode.find(nodeId); node != _progressByNode.end()) node->second.TotalChunks = 0;
+  if (const auto nodeProgress = _progressByNode.find(nodeId); nodeProgress != _progressByNode.end())
+    nodeProgress->second.TotalChunks = 0;
   OnChunkRendered(nodeId);
 }
 
@@ -74,9 +78,9 @@ void BimSourceProgressTracker::ReportIssue(const std::string& nodeId) {
 }
 
 void BimSourceProgressTracker::CancelLoad() {
-  if (_isCancelled) return;
+  if (_isLoadCancelled) return;
   const auto self = shared_from_this();
-  _isCancelled = true;
+  _isLoadCancelled = true;
   _loadProgress = _renderProgress = 1;
   OnCancelled.Invoke(_sourceSlug);
 }
@@ -88,13 +92,13 @@ BimDataProgressTracker::BimDataProgressTracker(std::shared_ptr<MessageHub> messe
 
 BimSourceProgressTrackerPtr BimDataProgressTracker::CreateSourceTracker(const BimSourceViewModel& source,
                                                                         const std::vector<BimNodeViewModel>& nodes) {
-  const auto tracker = std::make_shared<BimSourceProgressTracker>(source.Slug, nodes, *_messengerHub);
-  _sourceTrackers[source.Slug] = tracker;
-  tracker->OnLoadProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
-  tracker->OnRenderProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
-  tracker->OnCancelled.AddListener(this, &BimDataProgressTracker::RemoveSourceTracker);
+  const auto sourceTracker = std::make_shared<BimSourceProgressTracker>(source.Slug, nodes, *_messengerHub);
+  _sourceTrackers[source.Slug] = sourceTracker;
+  sourceTracker->OnLoadProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
+  sourceTracker->OnRenderProgressChanged.AddListener(this, &BimDataProgressTracker::RecalculateProgress);
+  sourceTracker->OnCancelled.AddListener(this, &BimDataProgressTracker::RemoveSourceTracker);
   OnSourceTrackerAdded.Invoke(source);
-  return tracker;
+  return sourceTracker;
 }
 
 BimSourceProgressTrackerPtr BimDataProgressTracker::GetSourceTracker(const std::string& sourceSlug) const {
@@ -103,33 +107,35 @@ BimSourceProgressTrackerPtr BimDataProgressTracker::GetSourceTracker(const std::
 }
 
 void BimDataProgressTracker::CompleteSetup() {
-  _hasAllSources = true;
+  _isSetupComplete = true;
   RecalculateProgress();
 }
 
 void BimDataProgressTracker::CancelLoad() {
-  const auto trackers = _sourceTrackers;
-  for (const auto& [slug, tracker] : trackers) tracker->CancelLoad();
+  const auto trackersToCancel = _sourceTrackers;  // a copy, as each cancelled tracker is removed from _sourceTrackers
+  for (const auto& [slug, sourceTracker] : trackersToCancel) sourceTracker->CancelLoad();
   CompleteSetup();
 }
 
 void BimDataProgressTracker::RecalculateProgress() {
   if (_isCompleted) return;
-  float sum = 0;
-  for (const auto& [slug, tracker] : _sourceTrackers) sum += tracker->LoadProgress() + tracker->RenderProgress();
-  const float progress = _sourceTrackers.empty() ? 1 : sum / (2 * static_cast<float>(_sourceTrackers.size()));
-  Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), progress * 100);
-  _isCompleted = _hasAllSources && progress >= 1;
-  const bool hasJustCompleted = _isCompleted;  // a listener may change _isCompleted
-  OnProgressChanged.Invoke(progress);
-  if (hasJustCompleted) OnCompleted.Invoke();
+  float progressSum = 0;
+  for (const auto& [slug, sourceTracker] : _sourceTrackers)
+    progressSum += sourceTracker->LoadProgress() + sourceTracker->RenderProgress();
+  const float totalProgress =
+      _sourceTrackers.empty() ? 1 : progressSum / (2 * static_cast<float>(_sourceTrackers.size()));
+  Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), totalProgress * 100);
+  _isCompleted = _isSetupComplete && totalProgress >= 1;
+  const bool hasLoadJustCompleted = _isCompleted;  // a listener may change _isCompleted
+  OnProgressChanged.Invoke(totalProgress);
+  if (hasLoadJustCompleted) OnCompleted.Invoke();
 }
 
 void BimDataProgressTracker::RemoveSourceTracker(const std::string& sourceSlug) {
-  const auto removed = _sourceTrackers.extract(sourceSlug);
-  if (!removed) return;
-  removed.mapped()->OnLoadProgressChanged.RemoveListeners(this);
-  removed.mapped()->OnRenderProgressChanged.RemoveListeners(this);
+  const auto removedTracker = _sourceTrackers.extract(sourceSlug);
+  if (!removedTracker) return;
+  removedTracker.mapped()->OnLoadProgressChanged.RemoveListeners(this);
+  removedTracker.mapped()->OnRenderProgressChanged.RemoveListeners(this);
   RecalculateProgress();
 }
 

@@ -1,4 +1,4 @@
-// Track the progress while models are loaded, for each source and in total. Only for the main thread.
+// These classes track the progress while models are loaded: for each source, and in total. Only for the main thread.
 #pragma once
 
 #include <map>
@@ -22,7 +22,8 @@ struct BimNodeEndedMessage {
   bool HasFailed;
 };
 
-// Tracks the nodes of one source. Progress is a number from 0 to 1.
+// Tracks the progress of one source, from 0 to 1: LoadProgress() of the downloads, and RenderProgress() of the chunks
+// that are added to the scene.
 class BimSourceProgressTracker : public Subscriber, public std::enable_shared_from_this<BimSourceProgressTracker> {
  public:
   BimSourceProgressTracker(std::string sourceSlug, const std::vector<BimNodeViewModel>& nodes, MessageHub& hub);
@@ -38,8 +39,8 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   bool IsRenderCompleted() const { return _renderProgress >= 1; }
 
   void TrackNodeLoadProgress(const std::string& nodeId, float progress);
-  // Call it after the download of a node, with the number of its chunks that will be rendered.
-  void ExpectChunks(const std::string& nodeId, int count);
+  // Call it after the download of a node, with the number of its chunks that are still to be rendered.
+  void SetChunkCount(const std::string& nodeId, int count);
   void ForceComplete(const std::string& nodeId);
   void ReportIssue(const std::string& nodeId);  // also completes the node
   void CancelLoad();
@@ -52,13 +53,13 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
     int RenderedChunks = 0;
   };
   void OnChunkRendered(const std::string& nodeId);
-  float MeanOf(float NodeProgress::*progress) const;
+  float MeanNodeProgress(float NodeProgress::*progressMember) const;
 
   const std::string _sourceSlug;
   std::map<std::string, NodeProgress> _progressByNode;
   float _loadProgress = 0;
   float _renderProgress = 0;
-  bool _isCancelled = false;
+  bool _isLoadCancelled = false;
 };
 
 using BimSourceProgressTrackerPtr = std::shared_ptr<BimSourceProgressTracker>;
@@ -75,7 +76,7 @@ class BimDataProgressTracker : public Subscriber {
   BimSourceProgressTrackerPtr CreateSourceTracker(const BimSourceViewModel& source,
                                                   const std::vector<BimNodeViewModel>& nodes);
   BimSourceProgressTrackerPtr GetSourceTracker(const std::string& sourceSlug) const;  // nullptr if unknown
-  // Must be called when all sources have responded. The load cannot be complete before.
+  // Call it when each source's list of nodes was loaded or has failed. Before this, only CancelLoad() ends the load.
   void CompleteSetup();
   void CancelLoad();  // cancels all sources
   bool IsCompleted() const { return _isCompleted; }
@@ -86,7 +87,7 @@ class BimDataProgressTracker : public Subscriber {
 
   const std::shared_ptr<MessageHub> _messengerHub;
   std::map<std::string, BimSourceProgressTrackerPtr> _sourceTrackers;
-  bool _hasAllSources = false;
+  bool _isSetupComplete = false;
   bool _isCompleted = false;
 };
 

@@ -12,24 +12,24 @@
 namespace plom {
 namespace {
 
-// Return how much of its budget for a frame MeshBuilder uses for a mesh. Selectable I3S elements cost twice as much.
-int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
+// Return the cost of a scene object, for MeshBuilder's limit in each frame. Selectable I3S elements cost twice as much.
+int I3sObjectCost(const BimNodeViewModel& node, std::size_t vertexCount) {
   constexpr int INTERACTION_OVERHEAD_RATIO = 2;
-  return static_cast<int>(vertices) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
+  return static_cast<int>(vertexCount) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
 }
-int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_cast<int>(vertices); }
-int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
+int IModelObjectCost(const BimNodeViewModel&, std::size_t vertexCount) { return static_cast<int>(vertexCount); }
+int GlbObjectCost(const BimNodeViewModel&, std::size_t) { return 1; }
 
-constexpr MeshBuilder::FrameBudget I3S_BUDGET{2000, &CostOfI3s}, IMODEL_BUDGET{50, &CostOfIModel},
-    GLB_BUDGET{100, &CostOfGlb};
+constexpr MeshBuilder::FrameBudget I3S_FRAME_BUDGET{2000, &I3sObjectCost}, IMODEL_FRAME_BUDGET{50, &IModelObjectCost},
+    GLB_FRAME_BUDGET{100, &GlbObjectCost};
 
-constexpr const char* SOURCE_LIST = "";  // key in _missingModels if the list of all sources could not be loaded
+constexpr const char* SOURCE_LIST_KEY = "";  // key in _missingModels if the list of all sources could not be loaded
 
 // Returns the parts of the id that are the same in all versions of a node, or nullopt if the id is invalid.
 std::optional<std::pair<Guid, std::string>> VersionlessIdOf(const std::string& compositeId) {
   try {
-    const auto parts = BimNodeViewModel::ParseCompositeId(compositeId);
-    return std::pair(parts.Source, parts.Third);
+    const auto idParts = BimNodeViewModel::ParseCompositeId(compositeId);
+    return std::pair(idParts.Source, idParts.Third);
   } catch (const std::invalid_argument&) {
     return std::nullopt;
   }
@@ -42,7 +42,7 @@ bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges
 std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
 
 void BimModelsLoader::LogFailure(const std::string& message, const std::exception_ptr& cause) {
-  if (!_failureThrottle.ShouldLog(message + MessageOf(cause))) return;
+  if (!_failureLogThrottle.ShouldLog(message + MessageOf(cause))) return;
   try {
     try {
       std::rethrow_exception(cause);
@@ -75,7 +75,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  // Searches for the progress display now, as the search takes longer when the scene has thousands of placemarks.
+  // Searches for the progress display now, as the search is slow later, when the scene has thousands of placemarks.
   _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
@@ -87,20 +87,20 @@ void BimModelsLoader::AddMeshBuilders() {
   dependencies.Hub = _messengerHub;
   dependencies.InteractionConfigurator = {_sceneManager, &SingletonOf<ICursorState>()};
   dependencies.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
-    Ref<SceneObject>& container = _nodes.at(node.CompositeId).Container;
-    if (!container)
-      container = CreateNodeContainer(node, *_sceneManager, *_userLocationManager, IsLayerActive(node.LayerGroup));
-    return *container;
+    Ref<SceneObject>& nodeContainer = _nodes.at(node.CompositeId).Container;
+    if (!nodeContainer)
+      nodeContainer = CreateNodeContainer(node, *_sceneManager, *_userLocationManager, IsLayerActive(node.LayerGroup));
+    return *nodeContainer;
   };
   dependencies.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
     HandleUnreadableNode(node.CompositeId, failure);
   };
-  const auto object = SceneObject::Create("BimMeshBuilders", &Object());
-  for (const auto& [type, budget] : {std::pair(BimNodeType::IModel, IMODEL_BUDGET),
-                                     {BimNodeType::I3sMesh, I3S_BUDGET},
-                                     {BimNodeType::GlbModel, GLB_BUDGET}}) {
-    dependencies.BinConverter = _nodeBinConverters.at(type);
-    object->Add<MeshBuilder>(dependencies, budget);
+  const auto buildersObject = SceneObject::Create("BimMeshBuilders", &Object());
+  for (const auto& [nodeType, frameBudget] : {std::pair(BimNodeType::IModel, IMODEL_FRAME_BUDGET),
+                                              {BimNodeType::I3sMesh, I3S_FRAME_BUDGET},
+                                              {BimNodeType::GlbModel, GLB_FRAME_BUDGET}}) {
+    dependencies.BinConverter = _nodeBinConverters.at(nodeType);
+    buildersObject->Add<MeshBuilder>(dependencies, frameBudget);
   }
 }
 
@@ -109,257 +109,269 @@ void BimModelsLoader::AddMeshBuilders() {
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
                                       const GeoCoordinate& loadCenter, const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
-  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _stopLoads.get_token()},
-            std::move(onCompleteCallback));
+  BeginModelsLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _loadStopSource.get_token()},
+                  std::move(onCompleteCallback));
 }
 
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
                                       const GeoCoordinate& minPoint, const GeoCoordinate& maxPoint,
                                       const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
-  BeginLoad(
-      {companySlug, teamSlug, minPoint, activeSceneLayers, _stopLoads.get_token(), GeoBoundingBox(minPoint, maxPoint)},
-      std::move(onCompleteCallback));
+  BeginModelsLoad({companySlug, teamSlug, minPoint, activeSceneLayers, _loadStopSource.get_token(),
+                   GeoBoundingBox(minPoint, maxPoint)},
+                  std::move(onCompleteCallback));
 }
 
-void BimModelsLoader::BeginLoad(const Request& request, std::function<void()> onComplete) {
+void BimModelsLoader::BeginModelsLoad(const Request& request, std::function<void()> onComplete) {
   _hasStartedLoad = true;
   StartSceneLayersHandlers(false);
   RemoveFarModels();
-  StartRoutine(Load(std::make_shared<const Request>(request), std::move(onComplete)));
+  StartRoutine(RunLoad(std::make_shared<const Request>(request), std::move(onComplete)));
 }
 
-Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComplete) {
+Routine BimModelsLoader::RunLoad(RequestPtr request, std::function<void()> onComplete) {
   if (!request->Layers.empty()) co_yield LoadBimSources(request);
   if (!request->Layers.empty() && !request->Stop.stop_requested() && !_cachedBimSources.empty()) {
-    const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
+    const auto progressTracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
     if (!_progressDisplay) _progressDisplay = FindComponent<IBimLoadProgressManager>();
-    if (_progressDisplay) _progressDisplay->SetupNewProgress(tracker);
-    std::vector<RoutineHandle> nodeRequests;
+    if (_progressDisplay) _progressDisplay->SetupNewProgress(progressTracker);
+    std::vector<RoutineHandle> sourceRoutines;
     for (const BimSourceViewModel& source : _cachedBimSources)
-      nodeRequests.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
-    while (std::ranges::any_of(nodeRequests, &RoutineHandle::IsRunning)) co_yield NextFrame{};
-    tracker->CompleteSetup();
-    while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
-    if (!tracker->IsCompleted()) tracker->CancelLoad();
+      sourceRoutines.push_back(StartRoutine(LoadBimSourceNodes(request, source, progressTracker)));
+    while (std::ranges::any_of(sourceRoutines, &RoutineHandle::IsRunning)) co_yield NextFrame{};
+    progressTracker->CompleteSetup();
+    while (!progressTracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
+    if (!progressTracker->IsCompleted()) progressTracker->CancelLoad();
   }
-  if (!request->Stop.stop_requested()) ReportMissingModels();
+  if (!request->Stop.stop_requested()) WarnOfMissingModels();
   if (onComplete) onComplete();
 }
 
 Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
   if (!_cachedBimSources.empty()) co_return;
-  const auto sources = _apiClient->GetBimSourcesListAsync(request->CompanySlug, request->TeamSlug, request->Stop);
-  co_yield sources;
+  const auto sourceListRequest =
+      _apiClient->GetBimSourcesListAsync(request->CompanySlug, request->TeamSlug, request->Stop);
+  co_yield sourceListRequest;
   if (request->Stop.stop_requested()) co_return;
   try {
-    _cachedBimSources = sources.Result();
-    _missingModels.erase(SOURCE_LIST);
+    _cachedBimSources = sourceListRequest.Result();
+    _missingModels.erase(SOURCE_LIST_KEY);
   } catch (...) {
-    HandleSearchFailure(SOURCE_LIST, "Unable to load bim sources for company " + request->Description());
+    HandleListLoadFailure(SOURCE_LIST_KEY, "Unable to load bim sources for company " + request->Description());
   }
 }
 
 Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source,
-                                            BimDataProgressTrackerPtr tracker) {
-  const int radius =
+                                            BimDataProgressTrackerPtr progressTracker) {
+  const int loadingRadius =
       source.Type == BimSourceType::SceneService ? SCENE_SERVICE_LOADING_RADIUS_IN_METERS : LOADING_RADIUS_IN_METERS;
-  const auto nodesRequest =
-      request->Box ? _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
-                                                         *request->Box, request->Layers, true, request->Stop)
-                   : _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
-                                                         request->LoadCenter, radius, request->Layers, request->Stop);
-  co_yield nodesRequest;
+  const auto nodeListRequest =
+      request->Box
+          ? _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug, *request->Box,
+                                                request->Layers, true, request->Stop)
+          : _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
+                                                request->LoadCenter, loadingRadius, request->Layers, request->Stop);
+  co_yield nodeListRequest;
   if (request->Stop.stop_requested()) co_return;
   std::vector<BimNodeViewModel> nodes;
   try {
-    nodes = nodesRequest.Result();
+    nodes = nodeListRequest.Result();
     _missingModels.erase(source.Slug);
   } catch (...) {
-    HandleSearchFailure(
+    HandleListLoadFailure(
         source.Slug, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".");
   }
   if (nodes.empty()) co_return;
 
-  const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
-  std::vector<std::string> loadingIds;
+  const auto sourceTracker = progressTracker->CreateSourceTracker(source, nodes);
+  std::vector<std::string> loadingNodeIds;
   for (const BimNodeViewModel& node : nodes) {
     const auto existingNode = _nodes.find(node.CompositeId);
     if (existingNode != _nodes.end() && existingNode->second.RemainingChunks == 0) {
       sourceTracker->ForceComplete(node.CompositeId);
       continue;
     }
-    if (IsUnreadable(node.CompositeId)) {
+    if (IsNodeUnreadable(node.CompositeId)) {
       sourceTracker->ReportIssue(node.CompositeId);
       continue;
     }
-    loadingIds.push_back(node.CompositeId);
-    if (existingNode != _nodes.end()) {  // already loaded, or being loaded
-      if (const auto count = existingNode->second.RemainingChunks)
-        sourceTracker->ExpectChunks(node.CompositeId, *count);
+    loadingNodeIds.push_back(node.CompositeId);
+    if (existingNode != _nodes.end()) {  // the node is already being loaded
+      if (const auto remainingChunkCount = existingNode->second.RemainingChunks)
+        sourceTracker->SetChunkCount(node.CompositeId, *remainingChunkCount);
       continue;
     }
-    if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
+    if (source.Type == BimSourceType::IModel) RemoveOlderNodeVersions(node, nodes);
     const Node& newNode = _nodes[node.CompositeId] = {request, node.LayerGroup};
     StartRoutine(LoadBimNodeData(request, std::make_shared<const BimNodeViewModel>(node), sourceTracker,
                                  newNode.Stop.get_token()));
   }
-  sourceTracker->OnCancelled.AddListener(this, [this, loadingIds](const std::string&) {
-    for (const std::string& id : loadingIds)
-      if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks != 0)
-        RemoveNode(id, false);
+  sourceTracker->OnCancelled.AddListener(this, [this, loadingNodeIds](const std::string&) {
+    for (const std::string& nodeId : loadingNodeIds)
+      if (const auto node = _nodes.find(nodeId); node != _nodes.end() && node->second.RemainingChunks != 0)
+        RemoveNode(nodeId, false);
   });
 }
 
-Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
+Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr sourceTracker,
                                          std::stop_token stop) {
-  const auto startDownload = [&](BimNodeResourceType type, ProgressTrackerDelegate progress) {
-    return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, type,
-                                            std::move(progress), stop);
+  const auto startDownload = [&](BimNodeResourceType resourceType, ProgressTrackerDelegate onProgress) {
+    return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, resourceType,
+                                            std::move(onProgress), stop);
   };
-  const auto mesh = startDownload(BimNodeResourceType::Mesh, [tracker](const std::string& id, float ratio) {
-    tracker->TrackNodeLoadProgress(id, ratio);
-  });
-  std::optional<Async<BytesPtr>> texture;
+  const auto meshDownload = startDownload(
+      BimNodeResourceType::Mesh,
+      [sourceTracker](const std::string& nodeId, float ratio) { sourceTracker->TrackNodeLoadProgress(nodeId, ratio); });
+  std::optional<Async<BytesPtr>> textureDownload;
   if (node->Type == BimNodeType::I3sMesh && node->Metadata && node->Metadata->HasTexture())
-    texture = startDownload(BimNodeResourceType::Texture, {});
-  co_yield mesh;
-  if (texture) co_yield *texture;
+    textureDownload = startDownload(BimNodeResourceType::Texture, {});
+  co_yield meshDownload;
+  if (textureDownload) co_yield *textureDownload;
   if (stop.stop_requested()) {
     _log->LogInfo("Node load was cancelled " + request->Description() + " Node " + node->CompositeId + ".");
     co_return;
   }
-  NodeResources resources;
+  NodeResources nodeResources;
   try {
-    if (texture) resources.Texture = texture->Result();
+    if (textureDownload) nodeResources.Texture = textureDownload->Result();
   } catch (...) {
     _log->LogException(std::current_exception());  // the node is shown without its texture
   }
   try {
-    resources.Mesh = mesh.Result();
+    nodeResources.Mesh = meshDownload.Result();
   } catch (...) {
-    HandleNodeFailure(node->CompositeId, std::current_exception());
-    RetryLater();
+    RemoveFailedNode(node->CompositeId, std::current_exception());
+    ScheduleRetry();
     co_return;
   }
   _retryDelay.Reset();
   try {
-    ConvertNode(node, resources, stop);
+    ConvertNode(node, nodeResources, stop);
   } catch (...) {
     HandleUnreadableNode(node->CompositeId, std::current_exception());
   }
 }
 
-void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop) {
+void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& nodeResources,
+                                  const std::stop_token& stop) {
   const auto converter = _nodeBinConverters.find(node->Type);
   if (converter == _nodeBinConverters.end()) throw std::runtime_error("The node is of an unknown type.");
-  const int count = resources.Mesh->empty() ? 0 : converter->second->QueueForConversion(node, resources, stop);
-  _nodes.at(node->CompositeId).RemainingChunks = count;
-  if (count > 0)
-    _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, count});
+  const int chunkCount =
+      nodeResources.Mesh->empty() ? 0 : converter->second->QueueForConversion(node, nodeResources, stop);
+  _nodes.at(node->CompositeId).RemainingChunks = chunkCount;
+  if (chunkCount > 0)
+    _messengerHub->Publish(BimNodeChunksCountCalculatedMessage{node->CompositeId, chunkCount});
   else
     _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
 }
 
-// Called if a source's list of nodes cannot be loaded. Lists the complete source as missing, except after a refusal, or
-// after a lost connection, which the requests for placemarks already report.
-void BimModelsLoader::HandleSearchFailure(const std::string& source, const std::string& message) {
+// Called if the list of sources, or the list of a source's nodes, cannot be loaded. Retries later. Adds the list to
+// _missingModels, so that the user is warned, except in two cases:
+// - The server has refused the request.
+// - The connection was lost. The requests for placemarks already report this.
+void BimModelsLoader::HandleListLoadFailure(const std::string& listKey, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
   LogFailure(message, failure);
-  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missingModels[source];
-  RetryLater();
+  if (!IsRequestRefused(failure) && !IsConnectionLost(failure)) _missingModels[listKey];
+  ScheduleRetry();
 }
 
-void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_ptr failure) {
-  const auto node = _nodes.find(id);
+void BimModelsLoader::RemoveFailedNode(const std::string& nodeId, std::exception_ptr failure) {
+  const auto node = _nodes.find(nodeId);
   if (node == _nodes.end()) return;
-  LogFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
-  RemoveNode(id, true);
+  LogFailure("Unable to load nodes for company " + node->second.LoadRequest->Description() + " Node " + nodeId + ".",
+             failure);
+  RemoveNode(nodeId, true);
 }
 
-// Called if a node was downloaded, but cannot be read. Another download will hardly help, so only the first retry is
-// early. After that, the delays become longer and longer.
-void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
-  if (!_nodes.contains(id)) return;
-  HandleNodeFailure(id, failure);
-  MissingModel& model = _missingModels[id];
-  ++model.UnreadableDownloads;
-  if (!model.Retry.IsRunning()) model.Retry = StartRoutine(RetryAfter(&model.RetryDelay));
+// Called if a node was downloaded, but cannot be read. Retries after a delay, which becomes longer each time, because
+// the file itself is probably invalid.
+void BimModelsLoader::HandleUnreadableNode(const std::string& nodeId, std::exception_ptr failure) {
+  if (!_nodes.contains(nodeId)) return;
+  RemoveFailedNode(nodeId, failure);
+  MissingModel& missingModel = _missingModels[nodeId];
+  ++missingModel.UnreadableDownloadCount;
+  if (!missingModel.RetryRoutine.IsRunning())
+    missingModel.RetryRoutine = StartRoutine(RetryLoadAfter(&missingModel.RetryDelay));
 }
 
-bool BimModelsLoader::IsUnreadable(const std::string& id) const {
-  const auto missing = _missingModels.find(id);
-  return missing != _missingModels.end() && missing->second.UnreadableDownloads > 1 &&
-         missing->second.Retry.IsRunning();
+bool BimModelsLoader::IsNodeUnreadable(const std::string& nodeId) const {
+  const auto missingModel = _missingModels.find(nodeId);
+  return missingModel != _missingModels.end() && missingModel->second.UnreadableDownloadCount > 1 &&
+         missingModel->second.RetryRoutine.IsRunning();
 }
 
-void BimModelsLoader::ReportMissingModels() {
-  bool hasNews = false;
-  for (auto& [id, model] : _missingModels) hasNews |= !std::exchange(model.IsReported, true);
-  if (hasNews && FindComponent<INotificationManager>())
+void BimModelsLoader::WarnOfMissingModels() {
+  bool hasUnreportedModels = false;
+  for (auto& [modelKey, missingModel] : _missingModels)
+    hasUnreportedModels |= !std::exchange(missingModel.IsReportedToUser, true);
+  if (hasUnreportedModels && FindComponent<INotificationManager>())
     NotifyUser(NotificationType::Warning, "Models/bim_progress_details_warning");
 }
 
-// Retries even if the user does not move, so that a missing building in front of the user appears when the server
-// responds again.
-void BimModelsLoader::RetryLater() {
-  if (!_retryRoutine.IsRunning()) _retryRoutine = StartRoutine(RetryAfter(&_retryDelay));
+// Loads the models around the user again after a delay. A missing building then appears even if the user does not move.
+void BimModelsLoader::ScheduleRetry() {
+  if (!_retryRoutine.IsRunning()) _retryRoutine = StartRoutine(RetryLoadAfter(&_retryDelay));
 }
 
-Routine BimModelsLoader::RetryAfter(RetryPause* delay) {
+Routine BimModelsLoader::RetryLoadAfter(RetryPause* delay) {
   co_yield delay->Wait();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
                         _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
-                        _stopLoads.get_token()};
-  StartRoutine(Load(std::make_shared<const Request>(request), {}));
+                        _loadStopSource.get_token()};
+  StartRoutine(RunLoad(std::make_shared<const Request>(request), {}));
 }
 
 // ---- loaded models ----
 
-void BimModelsLoader::RemoveNode(const std::string& id, bool hasFailed) {
-  auto removed = _nodes.extract(id);
-  Node& node = removed.mapped();
+void BimModelsLoader::RemoveNode(const std::string& nodeId, bool hasFailed) {
+  auto removedNodeEntry = _nodes.extract(nodeId);
+  Node& node = removedNodeEntry.mapped();
   node.Stop.request_stop();
   Destroy(node.Container);
-  if (hasFailed || node.RemainingChunks != 0) _messengerHub->Publish(BimNodeEndedMessage{removed.key(), hasFailed});
+  if (hasFailed || node.RemainingChunks != 0)
+    _messengerHub->Publish(BimNodeEndedMessage{removedNodeEntry.key(), hasFailed});
 }
 
-void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current) {
-  const auto isCurrent = [&](const std::string& id) {
-    return std::ranges::find(current, id, &BimNodeViewModel::CompositeId) != current.end();
+void BimModelsLoader::RemoveOlderNodeVersions(const BimNodeViewModel& node,
+                                              const std::vector<BimNodeViewModel>& currentNodes) {
+  const auto isCurrentVersion = [&](const std::string& nodeId) {
+    return std::ranges::find(currentNodes, nodeId, &BimNodeViewModel::CompositeId) != currentNodes.end();
   };
   const auto versionlessId = VersionlessIdOf(node.CompositeId);
-  std::vector<std::string> olderIds;
-  for (const auto& [id, loadedNode] : _nodes)
-    if (versionlessId && VersionlessIdOf(id) == versionlessId && !isCurrent(id)) olderIds.push_back(id);
-  for (const std::string& id : olderIds) RemoveNode(id, false);
+  std::vector<std::string> olderNodeIds;
+  for (const auto& [nodeId, loadedNode] : _nodes)
+    if (versionlessId && VersionlessIdOf(nodeId) == versionlessId && !isCurrentVersion(nodeId))
+      olderNodeIds.push_back(nodeId);
+  for (const std::string& nodeId : olderNodeIds) RemoveNode(nodeId, false);
 }
 
 // Removes the models whose nearest point is too far from the user. The distance of their centre does not count, because
 // a large building can be near although its centre is far away.
 void BimModelsLoader::RemoveFarModels() {
   const Vector3 userPosition = MainCamera().Position();
-  std::vector<std::string> farIds;
-  for (const auto& [id, node] : _nodes) {
+  std::vector<std::string> farNodeIds;
+  for (const auto& [nodeId, node] : _nodes) {
     if (node.RemainingChunks != 0 || !node.Container) continue;
-    const Bounds bounds = GetObjectBounds(*node.Container);
-    const Vector3 nearest = glm::clamp(userPosition, bounds.Minimum, bounds.Maximum);
-    if (glm::length(Vector2(nearest.x - userPosition.x, nearest.z - userPosition.z)) > KEEPING_RADIUS_IN_METERS)
-      farIds.push_back(id);
+    const Bounds modelBounds = GetObjectBounds(*node.Container);
+    const Vector3 nearestModelPoint = glm::clamp(userPosition, modelBounds.Minimum, modelBounds.Maximum);
+    if (glm::length(Vector2(nearestModelPoint.x - userPosition.x, nearestModelPoint.z - userPosition.z)) >
+        REMOVAL_DISTANCE_IN_METERS)
+      farNodeIds.push_back(nodeId);
   }
-  for (const std::string& id : farIds) RemoveNode(id, false);
+  for (const std::string& nodeId : farNodeIds) RemoveNode(nodeId, false);
 }
 
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
   _retryRoutine.Stop();
-  for (auto& [id, missing] : _missingModels) missing.Retry.Stop();
+  for (auto& [modelKey, missingModel] : _missingModels) missingModel.RetryRoutine.Stop();
   _missingModels.clear();
   _retryDelay.Reset();
   _hasStartedLoad = false;
-  _stopLoads.request_stop();
-  _stopLoads = {};
+  _loadStopSource.request_stop();
+  _loadStopSource = {};
   while (!_nodes.empty()) RemoveNode(std::string(_nodes.begin()->first), false);
   _cachedBimSources.clear();
 }
@@ -369,12 +381,13 @@ void BimModelsLoader::StartSceneLayersHandlers(bool updateLayersState) {
   if (!_hasStartedLoad) return;
   _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
   if (!updateLayersState) return;
-  const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();
-  const std::vector<Guid>& active = options.ActiveSceneLayers(LayersGroup::All);
-  std::vector<Guid> removed;
-  for (const auto& [id, node] : _nodes)
-    if (!Contains(active, node.Layer) && !Contains(removed, node.Layer)) removed.push_back(node.Layer);
-  ActiveSceneLayersChanged(LayersGroup::All, options, active, removed);
+  const SceneLayersOptions sceneLayersOptions = _sceneLayersManager->GetSceneLayersOptions();
+  const std::vector<Guid>& activeLayers = sceneLayersOptions.ActiveSceneLayers(LayersGroup::All);
+  std::vector<Guid> removedLayers;
+  for (const auto& [nodeId, node] : _nodes)
+    if (!Contains(activeLayers, node.LayerId) && !Contains(removedLayers, node.LayerId))
+      removedLayers.push_back(node.LayerId);
+  ActiveSceneLayersChanged(LayersGroup::All, sceneLayersOptions, activeLayers, removedLayers);
 }
 
 void BimModelsLoader::StopSceneLayerHandlers() {
@@ -382,17 +395,18 @@ void BimModelsLoader::StopSceneLayerHandlers() {
     _sceneLayersManager->OnActiveSceneLayersChanged.RemoveListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
 }
 
-void BimModelsLoader::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
-                                               const std::vector<Guid>& removed) {
-  for (const auto& [id, node] : _nodes) {
+void BimModelsLoader::ActiveSceneLayersChanged(LayersGroup, const SceneLayersOptions&,
+                                               const std::vector<Guid>& addedLayers,
+                                               const std::vector<Guid>& removedLayers) {
+  for (const auto& [nodeId, node] : _nodes) {
     if (!node.Container) continue;
-    if (Contains(removed, node.Layer)) node.Container->SetActive(false);
-    if (Contains(added, node.Layer)) node.Container->SetActive(true);
+    if (Contains(removedLayers, node.LayerId)) node.Container->SetActive(false);
+    if (Contains(addedLayers, node.LayerId)) node.Container->SetActive(true);
   }
-  if (added.empty()) return;
-  const ExecutionContext& context = ExecutionContext::Instance();
-  LoadModelsAsync(context.ActiveCompany()->Slug, context.ActiveCompanyTeamSlug(),
-                  _userLocationManager->GetUserLocation(), added);
+  if (addedLayers.empty()) return;
+  const ExecutionContext& executionContext = ExecutionContext::Instance();
+  LoadModelsAsync(executionContext.ActiveCompany()->Slug, executionContext.ActiveCompanyTeamSlug(),
+                  _userLocationManager->GetUserLocation(), addedLayers);
 }
 
 bool BimModelsLoader::IsLayerActive(const Guid& layer) const {

@@ -1,4 +1,4 @@
-// Loads the models of buildings round the user, and shows those of the selected layers. If several loads need the same
+// Loads the models of buildings around the user, and shows those of the selected layers. If several loads need the same
 // node, it is downloaded only once.
 #pragma once
 
@@ -18,15 +18,15 @@ class BimModelsLoader : public Component {
  public:
   static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
   static constexpr int LOADING_RADIUS_IN_METERS = 120;  // for all sources except scene services
-  static constexpr float KEEPING_RADIUS_IN_METERS = 300;
+  static constexpr float REMOVAL_DISTANCE_IN_METERS = 300;
 
   void OnCreated() override;
   void OnFirstFrame() override;
-  void OnEveryFrame() override { _textures->PrepareNext(); }
+  void OnEveryFrame() override { _textures->PrepareNextTextures(); }
 
-  // Loads the models round loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
-  // cancelled. If models are missing, the user is told once, and they are requested again later. Models far away from
-  // the user are removed. A later load restores them when the user comes back.
+  // Loads the models around loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
+  // cancelled. If models cannot be loaded, requests them again later, and usually warns the user once. Removes models
+  // far away from the user. A later load restores them when the user comes back.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
   // Loads the models in a box, which is given by its south-west and north-east corners.
@@ -37,7 +37,7 @@ class BimModelsLoader : public Component {
   void ClearAllModels();
 
   // Shows, hides and loads models when the user selects other layers, until StopSceneLayerHandlers(). Has no effect
-  // before the first load.
+  // before the scene's first load. If updateLayersState is true, also applies the current selection at once.
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayerHandlers();
   void ChangeSurfaceShadingType(SurfaceShadingType newShadingType);
@@ -56,42 +56,43 @@ class BimModelsLoader : public Component {
 
   // A node that is in the scene or being loaded.
   struct Node {
-    RequestPtr Load;
-    Guid Layer;
+    RequestPtr LoadRequest;
+    Guid LayerId;
     std::stop_source Stop = {};
     std::optional<int> RemainingChunks = {};  // nullopt during the download; 0: the node is complete
     Ref<SceneObject> Container = {};          // null before the first mesh
   };
 
-  // Something that could not be loaded: a node, a part of it, or all nodes of a source.
+  // A node, a list of nodes or the list of sources that could not be loaded completely.
   struct MissingModel {
-    bool IsReported = false;
-    int UnreadableDownloads = 0;
-    RetryPause RetryDelay{RetryPause::FIRST_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
-    RoutineHandle Retry = {};
+    bool IsReportedToUser = false;
+    int UnreadableDownloadCount = 0;
+    RetryPause RetryDelay{RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
+    RoutineHandle RetryRoutine = {};
   };
   static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;
 
   void AddMeshBuilders();
-  void BeginLoad(const Request& request, std::function<void()> onComplete);
-  Routine Load(RequestPtr request, std::function<void()> onComplete);
+  void BeginModelsLoad(const Request& request, std::function<void()> onComplete);
+  Routine RunLoad(RequestPtr request, std::function<void()> onComplete);
   Routine LoadBimSources(RequestPtr request);
-  Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr tracker);
-  Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
+  Routine LoadBimSourceNodes(RequestPtr request, BimSourceViewModel source, BimDataProgressTrackerPtr progressTracker);
+  Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr sourceTracker,
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
   void LogFailure(const std::string& message, const std::exception_ptr& cause);
-  void HandleSearchFailure(const std::string& source, const std::string& message);
-  void HandleNodeFailure(const std::string& id, std::exception_ptr failure);
-  void HandleUnreadableNode(const std::string& id, std::exception_ptr failure);
-  bool IsUnreadable(const std::string& id) const;
-  void ReportMissingModels();
-  void RetryLater();
-  Routine RetryAfter(RetryPause* delay);
-  void RemoveNode(const std::string& id, bool hasFailed);
-  void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
-  void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
-                                const std::vector<Guid>& removed);
+  void HandleListLoadFailure(const std::string& listKey, const std::string& message);
+  void RemoveFailedNode(const std::string& nodeId, std::exception_ptr failure);
+  void HandleUnreadableNode(const std::string& nodeId, std::exception_ptr failure);
+  // True if the node was downloaded at least twice, but could not be read, and the next retry is not due yet.
+  bool IsNodeUnreadable(const std::string& nodeId) const;
+  void WarnOfMissingModels();
+  void ScheduleRetry();
+  Routine RetryLoadAfter(RetryPause* delay);
+  void RemoveNode(const std::string& nodeId, bool hasFailed);
+  void RemoveOlderNodeVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& currentNodes);
+  void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options,
+                                const std::vector<Guid>& addedLayers, const std::vector<Guid>& removedLayers);
   void RemoveFarModels();
   bool IsLayerActive(const Guid& layer) const;
 
@@ -103,16 +104,16 @@ class BimModelsLoader : public Component {
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<IBimLoadProgressManager> _progressDisplay;  // null if there is none
+  Ref<IBimLoadProgressManager> _progressDisplay;  // null if the scene has no such component
   std::vector<BimSourceViewModel> _cachedBimSources;
   std::map<std::string, Node> _nodes;                  // by composite id
   std::map<std::string, MissingModel> _missingModels;  // by composite id of the node, or by slug of the source
-  std::stop_source _stopLoads;                         // stops all loads of the current scene
+  std::stop_source _loadStopSource;                    // stops all loads of the current scene
   bool _hasStartedLoad = false;
-  RetryPause _retryDelay;
+  RetryPause _retryDelay;  // after failed requests and downloads
   RoutineHandle _retryRoutine;
   LogPtr _log;
-  FailureLogThrottle _failureThrottle;
+  FailureLogThrottle _failureLogThrottle;
 };
 
 }  // namespace plom

@@ -19,7 +19,7 @@ struct BimModelShadingMode {
 
 class BimModelsMaterialsManager {
  public:
-  // Throws std::invalid_argument if shadingModes lacks a SurfaceShadingType.
+  // Throws std::invalid_argument if shadingModes has no entry for one of the SurfaceShadingTypes.
   explicit BimModelsMaterialsManager(Material materialTemplate, std::vector<BimModelShadingMode> shadingModes);
 
   // Surfaces with the same appearance share a material.
@@ -27,31 +27,31 @@ class BimModelsMaterialsManager {
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
-  // A texture with its transformation, for comparison. Has only the texture's number, so that unused ones can be freed.
-  struct MapKey {
-    std::uint64_t TextureNumber = 0;
+  // A texture and its transformation, for comparison. Contains no pointer, so that the texture can be freed.
+  struct TextureMapKey {
+    std::uint64_t TextureId = 0;
     std::array<float, 4> ScaleAndOffset{};
     float Rotation = 0;
-    auto operator<=>(const MapKey&) const = default;
+    auto operator<=>(const TextureMapKey&) const = default;
   };
-  struct Key {
+  struct MaterialKey {
     bool ShowFullModel;
-    std::optional<int> Cull;
+    std::optional<int> CullType;
     std::array<float, 4> Tint;
     MaterialParameters Parameters;
     bool IsTransparent;
-    std::array<MapKey, TEXTURE_MAP_COUNT> Maps{};
-    auto operator<=>(const Key&) const = default;
+    std::array<TextureMapKey, TEXTURE_MAP_COUNT> TextureMaps{};
+    auto operator<=>(const MaterialKey&) const = default;
   };
-  static Key KeyOf(const BimNodeViewModel& node, const MaterialDescription& description);
+  static MaterialKey MaterialKeyOf(const BimNodeViewModel& node, const MaterialDescription& description);
   void ApplyShading(Material& material) const;
-  void RemoveUnused();
+  void RemoveUnusedMaterials();
 
   const Material _materialTemplate;
   const std::vector<BimModelShadingMode> _shadingModes;
   const BimModelShadingMode* _currentShadingMode;
-  std::map<Key, std::weak_ptr<Material>> _createdMaterials;
-  std::size_t _cleaningSize = 64;  // unused materials are removed when the map has reached this size
+  std::map<MaterialKey, std::weak_ptr<Material>> _createdMaterials;
+  std::size_t _cleanupThreshold = 64;  // unused materials are removed at this size of _createdMaterials
 };
 
 // Returns the pattern for SurfaceShadingType::Grid: one cell, which is repeated on surfaces.

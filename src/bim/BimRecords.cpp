@@ -4,12 +4,12 @@ namespace plom {
 namespace {
 
 constexpr char COMPOSITE_ID_DELIMITER = '|';
-constexpr int MAX_EMPTY_TEXTURE_SIZE = 32;  // pixels; some servers send a small blank texture if there is none
+constexpr int MAX_PLACEHOLDER_SIZE = 32;  // pixels; some servers send a small blank image for nodes without a texture
 
 }  // namespace
 
 bool BimNodeMetadataViewModel::HasTexture() const {
-  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > MAX_EMPTY_TEXTURE_SIZE;
+  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > MAX_PLACEHOLDER_SIZE;
 }
 
 bool BimNodeMetadataViewModel::HasRegions() const {
@@ -18,8 +18,8 @@ bool BimNodeMetadataViewModel::HasRegions() const {
 
 int BimNodeMetadataViewModel::GetCullType() const {
   if (NodeType == BimNodeType::I3sMesh) {
-    const std::string face = MaterialDefinitions ? MaterialDefinitions->CullFace : "";
-    return face == "front" ? 1 : face == "back" ? 2 : 0;
+    const std::string cullFace = MaterialDefinitions ? MaterialDefinitions->CullFace : "";
+    return cullFace == "front" ? 1 : cullFace == "back" ? 2 : 0;
   }
   switch (CullMode) {
     case CullModeViewModel::Off:
@@ -31,11 +31,11 @@ int BimNodeMetadataViewModel::GetCullType() const {
 
 BimNodeViewModel::IdParts BimNodeViewModel::ParseCompositeId(std::string_view compositeId) {
   if (compositeId.empty()) throw std::invalid_argument("compositeId");
-  auto parts = Split(compositeId, COMPOSITE_ID_DELIMITER);
-  std::erase(parts, "");
-  const auto source = parts.size() < 4 ? std::nullopt : Guid::Parse(parts[0]);
-  if (!source) throw std::invalid_argument("Can't parse node composite id " + std::string(compositeId));
-  return {*source, parts[1], parts[2], parts[3]};
+  auto idParts = Split(compositeId, COMPOSITE_ID_DELIMITER);
+  std::erase(idParts, "");
+  const auto sourceId = idParts.size() < 4 ? std::nullopt : Guid::Parse(idParts[0]);
+  if (!sourceId) throw std::invalid_argument("Can't parse node composite id " + std::string(compositeId));
+  return {*sourceId, idParts[1], idParts[2], idParts[3]};
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
 // Records from the backend about the models of buildings: their sources, their nodes, and the attributes of an element.
-// A node is a part of a model with a mesh of its own. An element is an object in it, such as a door.
+// A node is a part of a model with a mesh of its own. An element is an object in the model, such as a door.
 #pragma once
 
 #include "GeoCoordinateJson.h"
@@ -27,7 +27,7 @@ struct BimSourceViewModel {
 PLOM_DESCRIBE(BimSourceViewModel, Id, Slug, Type)
 
 struct MaterialDefinitionsViewModel {
-  bool VertexRegions = false;  // each vertex names the region of the texture that it uses
+  bool VertexRegions = false;  // the mesh's file assigns a region of the texture to each vertex
   std::string CullFace;        // "none", "front" or "back"
 };
 PLOM_DESCRIBE(MaterialDefinitionsViewModel, VertexRegions, CullFace)
@@ -75,9 +75,10 @@ struct BimNodeViewModel {
   bool ShowFullModel = false;  // if true, parts beyond the scene's visible distance are shown, too
   bool IsInteractive = false;  // the user can select its elements
 
+  // The four parts of a composite id. Source and Third are the same in all versions of a node.
   struct IdParts {
     Guid Source;
-    std::string Second, Third, Fourth;  // parts of the id; the third is the same in all versions of a node
+    std::string Second, Third, Fourth;
   };
   static IdParts ParseCompositeId(std::string_view compositeId);
 };

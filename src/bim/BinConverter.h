@@ -16,16 +16,16 @@ inline constexpr std::size_t TEXTURE_MAP_COUNT = 6;
 
 // A texture, and the transformation of its coordinates: they are scaled, rotated, then moved.
 struct TextureMap {
-  TexturePtr Picture;
-  std::array<float, 4> ScaleAndOffset{1, 1, 0, 0};  // scale, offset
+  TexturePtr Texture;
+  std::array<float, 4> ScaleAndOffset{1, 1, 0, 0};  // scale x, scale y, offset x, offset y
   float Rotation = 0;                               // radians, counter-clockwise
 };
 
 // How a surface reflects light.
 struct MaterialParameters {
   float Metallic = 0, Roughness = 1, Glossiness = 0, BumpScale = 1;
-  float Cutoff = 0;  // parts with less alpha are not drawn; 0: all parts are drawn
-  std::array<float, 3> Emissive{};
+  float AlphaCutoff = 0;  // parts with less alpha are not drawn; 0: all parts are drawn
+  std::array<float, 3> EmissiveColour{};
   bool IsDoubleSided = false;
 
   auto operator<=>(const MaterialParameters&) const = default;
@@ -36,13 +36,13 @@ struct MaterialDescription {
   Colour Tint = WHITE;
   MaterialParameters Parameters = {};
   bool IsTransparent = false;  // drawn after all opaque surfaces: see SplitTransparentTriangles
-  std::array<TextureMap, TEXTURE_MAP_COUNT> Maps = {};
+  std::array<TextureMap, TEXTURE_MAP_COUNT> TextureMaps = {};
 
-  TextureMap& Map(TextureMapType type) { return Maps[static_cast<std::size_t>(type)]; }
-  const TextureMap& Map(TextureMapType type) const { return Maps[static_cast<std::size_t>(type)]; }
-  static MaterialDescription WithTexture(TexturePtr picture) {
+  TextureMap& Map(TextureMapType type) { return TextureMaps[static_cast<std::size_t>(type)]; }
+  const TextureMap& Map(TextureMapType type) const { return TextureMaps[static_cast<std::size_t>(type)]; }
+  static MaterialDescription CreateWithTexture(TexturePtr texture) {
     MaterialDescription description;
-    description.Map(TextureMapType::Main).Picture = std::move(picture);
+    description.Map(TextureMapType::Main).Texture = std::move(texture);
     return description;
   }
 };
@@ -50,13 +50,13 @@ struct MaterialDescription {
 // A mesh from a file, and its place relative to its parent. MeshBuilder creates a scene object from it.
 struct ConvertedMesh {
   std::string ElementId;
-  MeshPtr Shape;                                      // x east, y up, z north; null: only the parent of other meshes
+  MeshPtr Shape;                                      // x east, y up, z north; null if there is nothing to draw
   std::vector<MaterialDescription> SubmeshMaterials;  // one for each submesh; empty: plain surfaces
   int Parent = -1;                                    // index of an earlier mesh in the chunk; -1: none
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   Vector3 Scale{1};
-  bool IsIncomplete = false;  // parts of the file are missing here, as they cannot be read
+  bool IsIncomplete = false;  // some parts of the file could not be read
 };
 // A part of a node: the meshes that one job converts.
 using ConvertedChunk = std::vector<ConvertedMesh>;
@@ -72,59 +72,60 @@ class BaseBinConverter {
 
   virtual ~BaseBinConverter() = default;
 
-  // Returns a function for each chunk, which converts it. Each must be called once, on any thread. All of them, and
-  // this function itself, throw std::runtime_error if the file is invalid.
+  // Returns one function for each chunk of the node, which converts the chunk. Call each function once, on any thread.
+  // CreateConversions() and the returned functions throw std::runtime_error if the file is invalid.
   virtual std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
                                                     const NodeResources& resources) const = 0;
 
-  // Converts a node on other threads. Returns the number of chunks that TryGetResult() will return, unless the node is
-  // stopped. This function and the next two are only for the main thread.
+  // Starts to convert a node on other threads. Returns the number of chunks that TryGetResult() will return, unless the
+  // node is stopped. Call this function, TryGetResult() and PeekReadyChunks() only on the main thread.
   int QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop);
 
-  struct Result {
+  struct QueuedChunk {
     BimNodePtr Node;
     std::stop_token Stop;
-    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // finished when TryGetResult() returns it
-    bool IsLast = false;                              // the last chunk of the node
+    std::shared_ptr<Job<ConvertedChunk>> ConversionJob;  // has finished when TryGetResult() returns the chunk
+    bool IsLastChunk = false;
   };
-  // Removes the next chunk from the queue and returns it, or std::nullopt if its conversion has not finished.
-  std::optional<Result> TryGetResult();
+  // Removes the next chunk from the queue and returns it. Returns std::nullopt if there is no chunk, or if its
+  // conversion has not finished.
+  std::optional<QueuedChunk> TryGetResult();
   // Returns the finished chunks at the front of the queue, up to 64, without removing them.
-  std::vector<const ConvertedChunk*> NextReadyChunks() const;
+  std::vector<const ConvertedChunk*> PeekReadyChunks() const;
 
  private:
-  std::deque<Result> _conversionQueue;
+  std::deque<QueuedChunk> _conversionQueue;
 };
 
 // ---- functions for the converters of all formats ----
 
-// Limits the number of vertices in a node. Otherwise, a small file could use the same vertices again and again until
-// the memory is full.
+// Limits the number of vertices in a node, because a small file could use the same vertices again and again until the
+// memory is full. SpendVertices() throws std::runtime_error if too few vertices are left.
 class VertexBudget {
  public:
   explicit VertexBudget(std::size_t maxVertices) : _remainingVertices(maxVertices) {}
-  void Spend(std::uint64_t vertices);
-  std::uint64_t Remaining() const { return _remainingVertices; }
+  void SpendVertices(std::uint64_t vertexCount);
+  std::uint64_t RemainingVertices() const { return _remainingVertices; }
 
  private:
   std::uint64_t _remainingVertices;
 };
 
-// Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones. Otherwise
-// they would hide objects behind them. An empty list of descriptions means plain surfaces.
-void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions);
+// Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones.
+// Otherwise, transparent triangles would hide objects behind them. If `descriptions` is empty, all surfaces are plain.
+void SplitTransparentTriangles(MeshData& meshData, std::vector<MaterialDescription>& descriptions);
 
-// Removes each triangle and line with a vertex that is invalid or more than 1,000 km away. Returns false if no others
-// are left.
-bool RemoveOutliers(MeshData& data);
+// Removes each triangle and line with a vertex that is invalid or more than 1,000 km from the origin. Returns false if
+// this removes all triangles and lines.
+bool RemoveInvalidPrimitives(MeshData& meshData);
 
 // Creates a mesh. Checks its vertices, adds missing normals and texture coordinates, and marks the edges of the
 // triangles for the wireframe. Throws std::runtime_error if the data is invalid.
-MeshPtr FinishMesh(MeshData data);
+MeshPtr CreateCheckedMesh(MeshData meshData);
 
-// Reads a value. The caller must have checked that it is inside the data.
+// Reads a value of type T from this address. The caller must have checked that the complete value is inside the data.
 template <class T>
-T ReadAt(const char* bytes) {
+T ReadValueAt(const char* bytes) {
   T value;
   std::memcpy(&value, bytes, sizeof(T));
   return value;

@@ -6,74 +6,78 @@
 namespace plom {
 namespace {
 
-[[noreturn]] void ThrowDamaged() {
+[[noreturn]] void ThrowDamagedData() {
   throw std::runtime_error("The model cannot be read: its compressed data is damaged.");
 }
 
-std::vector<Vector4> ValuesOf(const draco::PointAttribute& attribute, std::uint32_t count) {
-  std::vector<Vector4> values(count, Vector4(0));
-  const int components = std::min<int>(attribute.num_components(), Vector4::length());
-  for (std::uint32_t i = 0; i < count; ++i) {
-    const draco::AttributeValueIndex index = attribute.mapped_index(draco::PointIndex(i));
-    if (index.value() >= attribute.size() ||
-        !attribute.ConvertValue<float>(index, static_cast<std::int8_t>(components), &values[i][0]))
-      ThrowDamaged();
+std::vector<Vector4> ReadAttributeValues(const draco::PointAttribute& attribute, std::uint32_t vertexCount) {
+  std::vector<Vector4> attributeValues(vertexCount, Vector4(0));
+  const int componentCount = std::min<int>(attribute.num_components(), Vector4::length());
+  for (std::uint32_t i = 0; i < vertexCount; ++i) {
+    const draco::AttributeValueIndex valueIndex = attribute.mapped_index(draco::PointIndex(i));
+    if (valueIndex.value() >= attribute.size() ||
+        !attribute.ConvertValue<float>(valueIndex, static_cast<std::int8_t>(componentCount), &attributeValues[i][0]))
+      ThrowDamagedData();
   }
-  return values;
+  return attributeValues;
 }
 
 }  // namespace
 
-DecompressedMesh DecompressMesh(std::string_view compressed, const GltfAttributes& attributes,
+DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttributes& attributes,
                                 std::size_t maxVertices) {
-  draco::DecoderBuffer buffer;
-  buffer.Init(compressed.data(), compressed.size());
+  draco::DecoderBuffer compressedBuffer;
+  compressedBuffer.Init(compressedBytes.data(), compressedBytes.size());
   draco::Decoder decoder;
-  const auto decoded = decoder.DecodeMeshFromBuffer(&buffer);
-  if (!decoded.ok()) ThrowDamaged();
-  draco::Mesh& mesh = *decoded.value();
-  if (mesh.num_points() > maxVertices || mesh.num_faces() > maxVertices) ThrowDamaged();
+  const auto decodeResult = decoder.DecodeMeshFromBuffer(&compressedBuffer);
+  if (!decodeResult.ok()) ThrowDamagedData();
+  draco::Mesh& dracoMesh = *decodeResult.value();
+  if (dracoMesh.num_points() > maxVertices || dracoMesh.num_faces() > maxVertices) ThrowDamagedData();
 
-  DecompressedMesh decompressed;
-  decompressed.VertexCount = mesh.num_points();
-  decompressed.Indices.reserve(3 * std::size_t{mesh.num_faces()});
-  for (draco::FaceIndex face(0); face < mesh.num_faces(); ++face)
-    for (const draco::PointIndex& vertex : mesh.face(face)) {
-      if (vertex.value() >= mesh.num_points()) ThrowDamaged();
-      decompressed.Indices.push_back(vertex.value());
+  DecompressedMesh decompressedMesh;
+  decompressedMesh.VertexCount = dracoMesh.num_points();
+  decompressedMesh.Indices.reserve(3 * std::size_t{dracoMesh.num_faces()});
+  for (draco::FaceIndex face(0); face < dracoMesh.num_faces(); ++face)
+    for (const draco::PointIndex& vertex : dracoMesh.face(face)) {
+      if (vertex.value() >= dracoMesh.num_points()) ThrowDamagedData();
+      decompressedMesh.Indices.push_back(vertex.value());
     }
-  for (const auto& [name, id] : attributes) {
-    const int attributeIndex = mesh.GetAttributeIdByUniqueId(id);
+  for (const auto& [attributeName, attributeId] : attributes) {
+    const int attributeIndex = dracoMesh.GetAttributeIdByUniqueId(attributeId);
     if (attributeIndex < 0) continue;
-    mesh.attribute(attributeIndex)->set_normalized(false);
-    decompressed.Attributes.emplace_back(name, ValuesOf(*mesh.attribute(attributeIndex), mesh.num_points()));
+    dracoMesh.attribute(attributeIndex)->set_normalized(false);
+    decompressedMesh.Attributes.emplace_back(
+        attributeName, ReadAttributeValues(*dracoMesh.attribute(attributeIndex), dracoMesh.num_points()));
   }
-  return decompressed;
+  return decompressedMesh;
 }
 
-std::string DecompressView(std::string_view compressed, const GltfCompressedView& view) {
-  const std::size_t count = view.Count, stride = view.ByteStride;
-  const auto* bytes = reinterpret_cast<const unsigned char*>(compressed.data());
-  std::string decompressed(count * stride, '\0');
-  if (decompressed.empty()) return decompressed;
+std::string DecompressBufferView(std::string_view compressedBytes, const GltfCompressedView& view) {
+  const std::size_t entryCount = view.Count, stride = view.ByteStride;
+  const auto* compressedStart = reinterpret_cast<const unsigned char*>(compressedBytes.data());
+  std::string decompressedBytes(entryCount * stride, '\0');
+  if (decompressedBytes.empty()) return decompressedBytes;
   int errorCode = -1;
   if (view.Mode == "ATTRIBUTES" && stride <= 256 && stride % 4 == 0)
-    errorCode = meshopt_decodeVertexBuffer(decompressed.data(), count, stride, bytes, compressed.size());
-  else if (view.Mode == "TRIANGLES" && count % 3 == 0 && (stride == 2 || stride == 4))
-    errorCode = meshopt_decodeIndexBuffer(decompressed.data(), count, stride, bytes, compressed.size());
+    errorCode = meshopt_decodeVertexBuffer(decompressedBytes.data(), entryCount, stride, compressedStart,
+                                           compressedBytes.size());
+  else if (view.Mode == "TRIANGLES" && entryCount % 3 == 0 && (stride == 2 || stride == 4))
+    errorCode = meshopt_decodeIndexBuffer(decompressedBytes.data(), entryCount, stride, compressedStart,
+                                          compressedBytes.size());
   else if (view.Mode == "INDICES" && (stride == 2 || stride == 4))
-    errorCode = meshopt_decodeIndexSequence(decompressed.data(), count, stride, bytes, compressed.size());
-  if (errorCode != 0) ThrowDamaged();
+    errorCode = meshopt_decodeIndexSequence(decompressedBytes.data(), entryCount, stride, compressedStart,
+                                            compressedBytes.size());
+  if (errorCode != 0) ThrowDamagedData();
 
   if (view.Filter == "OCTAHEDRAL" && (stride == 4 || stride == 8))
-    meshopt_decodeFilterOct(decompressed.data(), count, stride);
+    meshopt_decodeFilterOct(decompressedBytes.data(), entryCount, stride);
   else if (view.Filter == "QUATERNION" && stride == 8)
-    meshopt_decodeFilterQuat(decompressed.data(), count, stride);
+    meshopt_decodeFilterQuat(decompressedBytes.data(), entryCount, stride);
   else if (view.Filter == "EXPONENTIAL" && stride % 4 == 0)
-    meshopt_decodeFilterExp(decompressed.data(), count, stride);
+    meshopt_decodeFilterExp(decompressedBytes.data(), entryCount, stride);
   else if (!view.Filter.empty() && view.Filter != "NONE")
-    ThrowDamaged();
-  return decompressed;
+    ThrowDamagedData();
+  return decompressedBytes;
 }
 
 }  // namespace plom

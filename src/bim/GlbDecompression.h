@@ -8,11 +8,12 @@ namespace plom {
 struct DecompressedMesh {
   std::vector<std::uint32_t> Indices;  // vertex indices, three for each triangle
   std::size_t VertexCount = 0;
-  JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex, as stored: see GlbFile::Interpret
+  JsonMap<std::vector<Vector4>> Attributes;  // by name: one value for each vertex, before ConvertDecompressedValues()
 };
-// Decompresses a mesh with these attributes. Attributes that it does not have are missing in the result.
-DecompressedMesh DecompressMesh(std::string_view compressed, const GltfAttributes& attributes, std::size_t maxVertices);
+// Decompresses a mesh with these attributes. Attributes that the mesh does not have are missing in the result.
+DecompressedMesh DecompressMesh(std::string_view compressedBytes, const GltfAttributes& attributes,
+                                std::size_t maxVertices);
 
-std::string DecompressView(std::string_view compressed, const GltfCompressedView& view);
+std::string DecompressBufferView(std::string_view compressedBytes, const GltfCompressedView& view);
 
 }  // namespace plom

@@ -7,10 +7,10 @@
 
 namespace plom {
 
-// The parts of the file's JSON that define a model. Numbers that refer to other parts are indices in the lists of
-// GltfDescription.
+// The parts of the file's JSON that define a model. Members such as Mesh, Skin and BufferView are indices in the lists
+// of GltfDescription.
 using GltfIndex = std::optional<std::uint32_t>;
-using GltfAttributes = JsonMap<std::uint32_t>;  // accessors by attribute, such as "POSITION" or "TEXCOORD_1"
+using GltfAttributes = JsonMap<std::uint32_t>;  // accessor by attribute, such as "POSITION" or "TEXCOORD_1"
 
 struct GltfBuffer {
   std::optional<std::string> Uri;
@@ -34,7 +34,8 @@ struct GltfBufferView {
 };
 PLOM_DESCRIBE(GltfBufferView, Buffer, ByteOffset, ByteLength, ByteStride, Extensions)
 
-// A sparse accessor replaces some of its entries: by their indices, in ascending order, and their new values.
+// A sparse accessor replaces some of its entries. The file stores the indices of these entries, in ascending order, and
+// their new values.
 struct GltfSparseIndices {
   std::uint32_t BufferView = 0, ByteOffset = 0, ComponentType = 0;
 };
@@ -71,7 +72,7 @@ PLOM_DESCRIBE(GltfPrimitiveExtensions, (Compressed, "KHR_draco_mesh_compression"
 
 enum class GltfMode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
 
-// Each target has offsets for the vertices. They are multiplied by the target's weight and added.
+// Each morph target in Targets has offsets. They are multiplied by the target's weight and added to the vertices.
 struct GltfPrimitive {
   GltfAttributes Attributes;
   std::vector<GltfAttributes> Targets;
@@ -84,7 +85,7 @@ PLOM_DESCRIBE(GltfPrimitive, Attributes, Targets, Indices, Material, Mode, Exten
 struct GltfMesh {
   std::string Name;
   std::vector<GltfPrimitive> Primitives;
-  std::vector<float> Weights;  // default weights of the targets; a node may have others
+  std::vector<float> Weights;  // default weights of the morph targets; a node may have other weights
 };
 PLOM_DESCRIBE(GltfMesh, Name, Primitives, Weights)
 
@@ -140,22 +141,23 @@ struct GltfTextureReference {
 };
 PLOM_DESCRIBE(GltfTextureReference, Index, TexCoord, Scale, Extensions)
 
-// The file can define a surface in two ways. These members exist in both, but under different names.
+// A material can have a metallic definition, a specular definition, or both. Both definitions have these members, under
+// different names.
 struct GltfSurface {
   std::vector<float> Colour;
-  std::optional<GltfTextureReference> Picture;
+  std::optional<GltfTextureReference> ColourTexture;
 };
 struct GltfMetallicSurface : GltfSurface {
   float MetallicFactor = 1, RoughnessFactor = 1;
   std::optional<GltfTextureReference> MetallicRoughnessTexture;
 };
-PLOM_DESCRIBE(GltfMetallicSurface, (Colour, "baseColorFactor"), (Picture, "baseColorTexture"), MetallicFactor,
+PLOM_DESCRIBE(GltfMetallicSurface, (Colour, "baseColorFactor"), (ColourTexture, "baseColorTexture"), MetallicFactor,
               RoughnessFactor, MetallicRoughnessTexture)
 struct GltfSpecularSurface : GltfSurface {
   float GlossinessFactor = 1;
   std::optional<GltfTextureReference> SpecularGlossinessTexture;
 };
-PLOM_DESCRIBE(GltfSpecularSurface, (Colour, "diffuseFactor"), (Picture, "diffuseTexture"), GlossinessFactor,
+PLOM_DESCRIBE(GltfSpecularSurface, (Colour, "diffuseFactor"), (ColourTexture, "diffuseTexture"), GlossinessFactor,
               SpecularGlossinessTexture)
 
 struct GltfMaterialExtensions {
@@ -210,7 +212,7 @@ PLOM_DESCRIBE(GltfDescription, Scene, Scenes, Nodes, Meshes, Skins, Materials, T
 
 // Returns the entry with this index. Throws std::runtime_error if it does not exist.
 template <class T>
-const T& EntryOf(const std::vector<T>& list, std::uint32_t index) {
+const T& EntryAt(const std::vector<T>& list, std::uint32_t index) {
   if (index >= list.size()) throw std::runtime_error("The model refers to something that it does not have.");
   return list[index];
 }
@@ -226,38 +228,39 @@ class GlbFile {
   // The maximum number of vertices that a file of this size may have.
   std::size_t MaxVertices() const;
 
-  std::string_view BytesOf(std::uint32_t bufferView) const;
-  std::uint32_t CountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
-  // False if the accessor has no data of its own. The data may be compressed with the mesh, or stored in an unsupported
-  // way.
-  bool HasData(std::uint32_t accessor) const;
+  std::string_view BytesOfBufferView(std::uint32_t bufferView) const;
+  std::uint32_t EntryCountOf(std::uint32_t accessor) const { return EntryAt(Description.Accessors, accessor).Count; }
+  // False if the accessor refers to no data: the data is compressed with the mesh, or stored in an unsupported way.
+  bool HasAccessorData(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
   // Reads the entries with these indices, which must be in ascending order. If an entry has fewer than four numbers,
   // the missing ones are taken from `defaults`.
   std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& indices,
                                    const Vector4& defaults) const;
   std::vector<Matrix4> ReadMatrices(std::uint32_t accessor, std::size_t count) const;
-  // Converts decompressed values to what the accessor defines: the type of its numbers, and how many each entry has.
-  void Interpret(std::uint32_t accessor, std::vector<Vector4>& values, const Vector4& defaults) const;
+  // Converts decompressed values as the accessor defines: divides normalised integers by their maximum, and replaces
+  // components that the accessor does not have by those of `defaults`.
+  void ConvertDecompressedValues(std::uint32_t accessor, std::vector<Vector4>& values, const Vector4& defaults) const;
 
  private:
   // Entries of an accessor in memory. Stride is the distance from one entry to the next, in bytes.
-  struct Entries {
+  struct AccessorEntries {
     const char* Start;
     std::size_t Stride;
     const char* operator[](std::size_t index) const { return Start + index * Stride; }
   };
-  Entries Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count, std::size_t size) const;
-  std::vector<std::uint32_t> SparseIndices(const GltfAccessor& accessor) const;
-  // Reads the entries with these indices. targetOf(i) returns the address for the numbers of the i-th of them.
-  template <class TargetOf>
-  void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices, std::size_t maxComponents,
-            TargetOf targetOf) const;
+  AccessorEntries FindAccessorEntries(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count,
+                                      std::size_t entrySize) const;
+  std::vector<std::uint32_t> ReadSparseIndices(const GltfAccessor& accessor) const;
+  // Reads the entries with these indices. The numbers of entry indices[i] are written to the address destinationOf(i).
+  template <class DestinationOf>
+  void ReadAccessorEntries(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices,
+                           std::size_t maxComponentCount, DestinationOf destinationOf) const;
 
   const BytesPtr _bytes;
   std::string_view _binaryChunk;
   mutable std::map<std::uint32_t, std::string> _decompressedViews;  // by index of the buffer view
-  mutable std::size_t _decompressedBytes = 0;
+  mutable std::size_t _decompressedByteCount = 0;
 };
 
 }  // namespace plom

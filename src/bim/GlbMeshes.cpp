@@ -5,27 +5,27 @@
 namespace plom {
 namespace {
 
-void Append(MeshData part, MeshData& mesh) {
-  const std::size_t oldVertexCount = mesh.Positions.size();
-  if (!part.Colours.empty()) mesh.Colours.resize(oldVertexCount, WHITE);
-  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(oldVertexCount);
-  const auto append = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
-  append(part.Positions, mesh.Positions);
-  append(part.Normals, mesh.Normals);
-  append(part.Uv0, mesh.Uv0);
-  append(part.Colours, mesh.Colours);
+void AppendSubmesh(MeshData part, MeshData& mesh) {
+  const std::size_t vertexCountBefore = mesh.Positions.size();
+  if (!part.Colours.empty()) mesh.Colours.resize(vertexCountBefore, WHITE);
+  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(vertexCountBefore);
+  const auto appendValues = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
+  appendValues(part.Positions, mesh.Positions);
+  appendValues(part.Normals, mesh.Normals);
+  appendValues(part.Uv0, mesh.Uv0);
+  appendValues(part.Colours, mesh.Colours);
   mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
 }
 
-// Returns the vertices that a primitive uses, in ascending order, and changes its indices to positions in this list.
-// Saves memory if many primitives share a long list of vertices. The result may include a few unused vertices.
+// Returns the vertices that a primitive uses, in ascending order, and makes its indices refer to this new list. Saves
+// memory if many primitives share a long list of vertices. The result may include some unused vertices.
 std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indices) {
-  const auto [lowest, highest] = std::ranges::minmax(indices);
+  const auto [lowestIndex, highestIndex] = std::ranges::minmax(indices);
   std::vector<std::uint32_t> usedVertices;
-  if (highest - lowest < indices.size()) {
-    usedVertices.resize(highest - lowest + 1);
-    std::iota(usedVertices.begin(), usedVertices.end(), lowest);
-    for (std::uint32_t& index : indices) index -= lowest;
+  if (highestIndex - lowestIndex < indices.size()) {
+    usedVertices.resize(highestIndex - lowestIndex + 1);
+    std::iota(usedVertices.begin(), usedVertices.end(), lowestIndex);
+    for (std::uint32_t& index : indices) index -= lowestIndex;
     return usedVertices;
   }
   usedVertices = indices;
@@ -36,94 +36,98 @@ std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indic
   return usedVertices;
 }
 
-std::vector<Vector4> Select(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& indices) {
-  std::vector<Vector4> selected;
-  selected.reserve(indices.size());
-  for (const std::uint32_t index : indices) selected.push_back(EntryOf(values, index));
-  return selected;
+std::vector<Vector4> SelectVertexValues(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& indices) {
+  std::vector<Vector4> selectedValues;
+  selectedValues.reserve(indices.size());
+  for (const std::uint32_t index : indices) selectedValues.push_back(EntryAt(values, index));
+  return selectedValues;
 }
 
-// Returns a matrix for each vertex: the weighted mean of its bones' matrices. Each set of attributes has four bones.
-template <class Read>
-std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
-  std::vector<glm::dmat4> vertexTransforms(count, glm::dmat4(0));
-  std::vector<double> weightSums(count);
-  for (int set = 0;; ++set) {
-    const std::vector<Vector4> joints = read("JOINTS_" + std::to_string(set), Vector4(0)),
-                               weights = read("WEIGHTS_" + std::to_string(set), Vector4(0));
-    if (joints.empty() || weights.empty()) break;
-    for (std::size_t i = 0; i < count; ++i)
+// Returns a matrix for each vertex: the weighted mean of its bones' matrices. A vertex has four bones in each set of
+// attributes.
+template <class AttributeReader>
+std::vector<glm::dmat4> BlendBoneTransforms(const std::vector<glm::dmat4>& bones, const AttributeReader& readAttribute,
+                                            std::size_t vertexCount) {
+  std::vector<glm::dmat4> vertexTransforms(vertexCount, glm::dmat4(0));
+  std::vector<double> weightSums(vertexCount);
+  for (int attributeSetIndex = 0;; ++attributeSetIndex) {
+    const std::vector<Vector4> jointIndices = readAttribute("JOINTS_" + std::to_string(attributeSetIndex), Vector4(0)),
+                               jointWeights = readAttribute("WEIGHTS_" + std::to_string(attributeSetIndex), Vector4(0));
+    if (jointIndices.empty() || jointWeights.empty()) break;
+    for (std::size_t i = 0; i < vertexCount; ++i)
       for (int j = 0; j < Vector4::length(); ++j) {
-        if (!(weights[i][j] > 0)) continue;
-        if (!(joints[i][j] >= 0 && joints[i][j] < static_cast<float>(bones.size())))
+        if (!(jointWeights[i][j] > 0)) continue;
+        if (!(jointIndices[i][j] >= 0 && jointIndices[i][j] < static_cast<float>(bones.size())))
           throw std::runtime_error("A part of the model refers to a bone that does not exist.");
-        vertexTransforms[i] += static_cast<double>(weights[i][j]) * bones[static_cast<std::size_t>(joints[i][j])];
-        weightSums[i] += weights[i][j];
+        vertexTransforms[i] +=
+            static_cast<double>(jointWeights[i][j]) * bones[static_cast<std::size_t>(jointIndices[i][j])];
+        weightSums[i] += jointWeights[i][j];
       }
   }
-  for (std::size_t i = 0; i < count; ++i)
+  for (std::size_t i = 0; i < vertexCount; ++i)
     vertexTransforms[i] = weightSums[i] > 0 ? vertexTransforms[i] / weightSums[i] : bones.front();
   return vertexTransforms;
 }
 
 }  // namespace
 
-GlbMesh GlbMeshes::Read(std::uint32_t index, GlbMeshPose pose) {
-  GlbMesh result;
-  MeshData data;
-  data.Submeshes.clear();
-  const GltfMesh& mesh = EntryOf(_file.Description.Meshes, index);
+GlbMesh GlbMeshes::ReadMesh(std::uint32_t meshIndex, GlbMeshPose pose) {
+  GlbMesh glbMesh;
+  MeshData meshData;
+  meshData.Submeshes.clear();
+  const GltfMesh& mesh = EntryAt(_file.Description.Meshes, meshIndex);
   if (pose.Weights.empty()) pose.Weights = mesh.Weights;
   for (const GltfPrimitive& primitive : mesh.Primitives) {
-    const GlbSurfaces::Surface& surface = _surfaces.Of(primitive.Material);
-    MeshData part = Read(primitive, surface, pose);
-    if (part.Indices().empty()) continue;
-    Append(std::move(part), data);
-    result.SubmeshMaterials.push_back(surface.Appearance);
+    const GlbSurfaces::Surface& surface = _surfaces.SurfaceOfMaterial(primitive.Material);
+    MeshData primitiveData = ReadPrimitive(primitive, surface, pose);
+    if (primitiveData.Indices().empty()) continue;
+    AppendSubmesh(std::move(primitiveData), meshData);
+    glbMesh.SubmeshMaterials.push_back(surface.Appearance);
   }
-  if (data.Submeshes.empty()) return {};
-  if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
-  SplitTransparentTriangles(data, result.SubmeshMaterials);
-  result.Shape = FinishMesh(std::move(data));
-  return result;
+  if (meshData.Submeshes.empty()) return {};
+  if (!meshData.Colours.empty()) meshData.Colours.resize(meshData.Positions.size(), WHITE);
+  SplitTransparentTriangles(meshData, glbMesh.SubmeshMaterials);
+  glbMesh.Shape = CreateCheckedMesh(std::move(meshData));
+  return glbMesh;
 }
 
-// Returns one submesh, or an empty mesh if the primitive cannot be drawn.
-MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose) {
-  const std::uint32_t* positions = FindIn(primitive.Attributes, "POSITION");
-  if (!positions) throw std::runtime_error("A mesh of the model has no vertices.");
-  std::optional<DecompressedMesh> decompressed;
-  if (!_file.HasData(*positions)) {
+// Returns a mesh with one submesh, or an empty mesh if the primitive cannot be drawn.
+MeshData GlbMeshes::ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface,
+                                  const GlbMeshPose& pose) {
+  const std::uint32_t* positionAccessor = FindByKey(primitive.Attributes, "POSITION");
+  if (!positionAccessor) throw std::runtime_error("A mesh of the model has no vertices.");
+  std::optional<DecompressedMesh> decompressedMesh;
+  if (!_file.HasAccessorData(*positionAccessor)) {
     if (!primitive.Extensions.Compressed) {
       _missingPartsReason = "Some parts of the model are stored in an unsupported way.";
       return {};
     }
     const GltfCompressedMesh& compressedMesh = *primitive.Extensions.Compressed;
-    decompressed =
-        DecompressMesh(_file.BytesOf(compressedMesh.BufferView), compressedMesh.Attributes, _vertexBudget.Remaining());
+    decompressedMesh = DecompressMesh(_file.BytesOfBufferView(compressedMesh.BufferView), compressedMesh.Attributes,
+                                      _vertexBudget.RemainingVertices());
   }
 
-  MeshData part;
-  part.Submeshes.front() = SubmeshOf(primitive, *positions, decompressed);
-  std::vector<std::uint32_t>& indices = part.Indices();
+  MeshData primitiveData;
+  primitiveData.Submeshes.front() = ReadSubmesh(primitive, *positionAccessor, decompressedMesh);
+  std::vector<std::uint32_t>& indices = primitiveData.Indices();
   if (indices.empty()) return {};
   const std::vector<std::uint32_t> usedVertices = ExtractUsedVertices(indices);
-  _vertexBudget.Spend(usedVertices.size());
+  _vertexBudget.SpendVertices(usedVertices.size());
   // Returns an empty list if the primitive has no attribute with this name.
-  const auto readUnmorphed = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
-    const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
-    if (decompressed)
-      if (const auto* storedValues = FindIn(decompressed->Attributes, name)) {
-        std::vector<Vector4> values = Select(*storedValues, usedVertices);
-        if (accessor) _file.Interpret(*accessor, values, defaults);
+  const auto readStoredAttribute = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
+    const std::uint32_t* accessor = FindByKey(primitive.Attributes, name);
+    if (decompressedMesh)
+      if (const auto* decompressedValues = FindByKey(decompressedMesh->Attributes, name)) {
+        std::vector<Vector4> values = SelectVertexValues(*decompressedValues, usedVertices);
+        if (accessor) _file.ConvertDecompressedValues(*accessor, values, defaults);
         return values;
       }
-    if (!accessor || !_file.HasData(*accessor)) return {};
+    if (!accessor || !_file.HasAccessorData(*accessor)) return {};
     return _file.ReadVectors(*accessor, usedVertices, defaults);
   };
   const auto readAttribute = [&](const std::string& name, const Vector4& defaults) {
-    std::vector<Vector4> values = readUnmorphed(name, defaults);
-    if (!values.empty()) MorphAttribute(primitive, pose.Weights, name, usedVertices, values);
+    std::vector<Vector4> values = readStoredAttribute(name, defaults);
+    if (!values.empty()) ApplyMorphTargets(primitive, pose.Weights, name, usedVertices, values);
     return values;
   };
 
@@ -131,89 +135,92 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
                              normals = readAttribute("NORMAL", Vector4(0));
   if (vertexPositions.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
   std::vector<glm::dmat4> boneTransforms;
-  if (!pose.Bones.empty()) boneTransforms = Blend(pose.Bones, readAttribute, usedVertices.size());
-  part.Positions.reserve(usedVertices.size());
-  part.Normals.reserve(normals.size());
+  if (!pose.BoneTransforms.empty())
+    boneTransforms = BlendBoneTransforms(pose.BoneTransforms, readAttribute, usedVertices.size());
+  primitiveData.Positions.reserve(usedVertices.size());
+  primitiveData.Normals.reserve(normals.size());
   for (std::size_t i = 0; i < usedVertices.size(); ++i) {
     const glm::dvec4 position(Vector3(vertexPositions[i]), 1);
-    part.Positions.push_back(
-        Mirrored(glm::dvec3(boneTransforms.empty() ? position : boneTransforms[i] * position) - pose.Origin));
+    primitiveData.Positions.push_back(
+        MirrorX(glm::dvec3(boneTransforms.empty() ? position : boneTransforms[i] * position) - pose.Origin));
   }
-  if (!RemoveOutliers(part)) {
+  if (!RemoveInvalidPrimitives(primitiveData)) {
     _missingPartsReason = "Some parts of the model are invalid or too far away.";
     return {};
   }
   for (std::size_t i = 0; i < normals.size(); ++i) {
     const glm::dvec3 normal(normals[i]);
-    part.Normals.push_back(Mirrored(boneTransforms.empty() ? normal : glm::dmat3(boneTransforms[i]) * normal));
+    primitiveData.Normals.push_back(MirrorX(boneTransforms.empty() ? normal : glm::dmat3(boneTransforms[i]) * normal));
   }
-  if (normals.empty()) part.RecalculateNormals();
-  part.Uv0 = readAttribute("TEXCOORD_" + std::to_string(surface.TextureSet), Vector4(0));
-  part.Uv0.resize(usedVertices.size(), Vector4(0));
-  for (Vector4& coordinates : part.Uv0) coordinates.y = 1 - coordinates.y;
+  if (normals.empty()) primitiveData.RecalculateNormals();
+  primitiveData.Uv0 = readAttribute("TEXCOORD_" + std::to_string(surface.TextureCoordinateSet), Vector4(0));
+  primitiveData.Uv0.resize(usedVertices.size(), Vector4(0));
+  for (Vector4& textureCoordinates : primitiveData.Uv0) textureCoordinates.y = 1 - textureCoordinates.y;
   for (const Vector4& colour : readAttribute("COLOR_0", Vector4(1))) {
-    part.Colours.push_back(ToGamma(colour));
-    if (surface.IsOpaque) part.Colours.back().A = 1;
+    primitiveData.Colours.push_back(LinearToGamma(colour));
+    if (surface.IsOpaque) primitiveData.Colours.back().A = 1;
   }
-  return part;
+  return primitiveData;
 }
 
 // Adds the offsets of the morph targets, multiplied by their weights, to the values of an attribute.
-void GlbMeshes::MorphAttribute(const GltfPrimitive& primitive, const std::vector<float>& weights,
-                               const std::string& name, const std::vector<std::uint32_t>& usedVertices,
-                               std::vector<Vector4>& values) {
+void GlbMeshes::ApplyMorphTargets(const GltfPrimitive& primitive, const std::vector<float>& weights,
+                                  const std::string& attributeName, const std::vector<std::uint32_t>& usedVertices,
+                                  std::vector<Vector4>& values) {
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
-    const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
-    if (weights[i] == 0 || !accessor || !_file.HasData(*accessor)) continue;
-    _vertexBudget.Spend(usedVertices.size());
-    const std::vector<Vector4> offsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
-    for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex) values[vertex] += weights[i] * offsets[vertex];
+    const std::uint32_t* accessor = FindByKey(primitive.Targets[i], attributeName);
+    if (weights[i] == 0 || !accessor || !_file.HasAccessorData(*accessor)) continue;
+    _vertexBudget.SpendVertices(usedVertices.size());
+    const std::vector<Vector4> vertexOffsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
+    for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex)
+      values[vertex] += weights[i] * vertexOffsets[vertex];
   }
 }
 
-// Returns clockwise triangles; those of the file are counter-clockwise. Points are left out.
-Submesh GlbMeshes::SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
-                             const std::optional<DecompressedMesh>& decompressed) {
+// Returns the triangles or lines of a primitive. Leaves out points. Reverses the triangles, as those in the file are
+// counter-clockwise.
+Submesh GlbMeshes::ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t positionAccessor,
+                               const std::optional<DecompressedMesh>& decompressedMesh) {
   std::vector<std::uint32_t> indices;
-  auto mode = static_cast<GltfMode>(primitive.Mode);
-  if (decompressed) {
-    _vertexBudget.Spend(decompressed->Indices.size());
-    indices = decompressed->Indices;
-    mode = GltfMode::Triangles;
+  auto primitiveMode = static_cast<GltfMode>(primitive.Mode);
+  if (decompressedMesh) {
+    _vertexBudget.SpendVertices(decompressedMesh->Indices.size());
+    indices = decompressedMesh->Indices;
+    primitiveMode = GltfMode::Triangles;
   } else if (primitive.Indices) {
-    _vertexBudget.Spend(_file.CountOf(*primitive.Indices));
+    _vertexBudget.SpendVertices(_file.EntryCountOf(*primitive.Indices));
     indices = _file.ReadIndices(*primitive.Indices);
   } else {
-    _vertexBudget.Spend(_file.CountOf(positions));
-    indices = SequentialIndices(_file.CountOf(positions));
+    _vertexBudget.SpendVertices(_file.EntryCountOf(positionAccessor));
+    indices = SequentialIndices(_file.EntryCountOf(positionAccessor));
   }
   Submesh submesh;
-  const auto addPrimitive = [&](std::initializer_list<std::size_t> positionsInList) {
-    for (const std::size_t i : positionsInList) submesh.Indices.push_back(indices[i]);
+  const auto addTriangleOrLine = [&](std::initializer_list<std::size_t> indexPositions) {
+    for (const std::size_t i : indexPositions) submesh.Indices.push_back(indices[i]);
   };
-  const std::size_t count = indices.size();
-  switch (mode) {
+  const std::size_t indexCount = indices.size();
+  switch (primitiveMode) {
     case GltfMode::Triangles:
-      for (std::size_t i = 0; i + 2 < count; i += 3) addPrimitive({i, i + 2, i + 1});
+      for (std::size_t i = 0; i + 2 < indexCount; i += 3) addTriangleOrLine({i, i + 2, i + 1});
       break;
     case GltfMode::TriangleStrip:
-      for (std::size_t i = 0; i + 2 < count; ++i)
-        i % 2 == 0 ? addPrimitive({i, i + 2, i + 1}) : addPrimitive({i + 1, i + 2, i});
+      for (std::size_t i = 0; i + 2 < indexCount; ++i)
+        i % 2 == 0 ? addTriangleOrLine({i, i + 2, i + 1}) : addTriangleOrLine({i + 1, i + 2, i});
       break;
     case GltfMode::TriangleFan:
-      for (std::size_t i = 1; i + 1 < count; ++i) addPrimitive({0, i + 1, i});
+      for (std::size_t i = 1; i + 1 < indexCount; ++i) addTriangleOrLine({0, i + 1, i});
       break;
     case GltfMode::Lines:
-      for (std::size_t i = 0; i + 1 < count; i += 2) addPrimitive({i, i + 1});
+      for (std::size_t i = 0; i + 1 < indexCount; i += 2) addTriangleOrLine({i, i + 1});
       break;
     case GltfMode::LineLoop:
     case GltfMode::LineStrip:
-      for (std::size_t i = 0; i + 1 < count; ++i) addPrimitive({i, i + 1});
-      if (mode == GltfMode::LineLoop && count > 2) addPrimitive({count - 1, 0});
+      for (std::size_t i = 0; i + 1 < indexCount; ++i) addTriangleOrLine({i, i + 1});
+      if (primitiveMode == GltfMode::LineLoop && indexCount > 2) addTriangleOrLine({indexCount - 1, 0});
       break;
     default: break;
   }
-  if (mode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
+  if (primitiveMode < GltfMode::Triangles) submesh.Topology = MeshTopology::Lines;
   return submesh;
 }
 

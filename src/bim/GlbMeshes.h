@@ -15,23 +15,24 @@ struct GlbMesh {
 struct GlbMeshPose {
   glm::dvec3 Origin{0};
   std::vector<float> Weights = {};  // of the morph targets; empty: the mesh's default weights
-  std::vector<glm::dmat4> Bones = {};
+  std::vector<glm::dmat4> BoneTransforms = {};
 };
 
 class GlbMeshes {
  public:
   GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _vertexBudget(budget), _surfaces(file) {}
 
-  GlbMesh Read(std::uint32_t mesh, GlbMeshPose pose);
-  // Returns the reason why a part of the model was left out; empty if it is complete.
-  const std::string& MissingReason() const { return _missingPartsReason; }
+  GlbMesh ReadMesh(std::uint32_t meshIndex, GlbMeshPose pose);
+  // Returns the reason why a part of the model was left out. Empty if the model is complete.
+  const std::string& MissingPartsReason() const { return _missingPartsReason; }
 
  private:
-  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose);
-  void MorphAttribute(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
-                      const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values);
-  Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
-                    const std::optional<DecompressedMesh>& decompressed);
+  MeshData ReadPrimitive(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose);
+  void ApplyMorphTargets(const GltfPrimitive& primitive, const std::vector<float>& weights,
+                         const std::string& attributeName, const std::vector<std::uint32_t>& usedVertices,
+                         std::vector<Vector4>& values);
+  Submesh ReadSubmesh(const GltfPrimitive& primitive, std::uint32_t positionAccessor,
+                      const std::optional<DecompressedMesh>& decompressedMesh);
 
   const GlbFile& _file;
   VertexBudget& _vertexBudget;
@@ -40,6 +41,6 @@ class GlbMeshes {
 };
 
 // Mirrors x, as the file has right-handed axes and the scene left-handed ones.
-inline Vector3 Mirrored(const glm::dvec3& position) { return {-position.x, position.y, position.z}; }
+inline Vector3 MirrorX(const glm::dvec3& position) { return {-position.x, position.y, position.z}; }
 
 }  // namespace plom

@@ -12,29 +12,29 @@ class GlbSurfaces {
 
   struct Surface {
     MaterialDescription Appearance;
-    bool IsOpaque = true;          // true: the alpha of its colours and textures is ignored
-    std::uint32_t TextureSet = 0;  // the set of texture coordinates that its textures use
+    bool IsOpaque = true;                    // true: the alpha of its colours and textures is ignored
+    std::uint32_t TextureCoordinateSet = 0;  // number of the set that its textures use
   };
-  const Surface& Of(const GltfIndex& material);  // nullopt: a plain surface
+  const Surface& SurfaceOfMaterial(const GltfIndex& material);  // a plain surface if material is nullopt
 
  private:
-  // Several surfaces can share a texture with the same key.
+  // Surfaces whose textures have the same key share one texture.
   struct TextureKey {
-    std::uint32_t Image;
-    bool IsSolid;  // the alpha of the image is ignored
-    Texture::Wraps Wraps;
+    std::uint32_t ImageIndex;
+    bool IsAlphaIgnored;
+    Texture::WrapModes WrapModes;
     auto operator<=>(const TextureKey&) const = default;
   };
-  Surface Read(const GltfMaterial& material);
-  void SetMaps(const GltfMaterial& material, Surface& surface);
-  TexturePtr FindTexture(const GltfTextureReference& reference, bool isSolid);
-  TexturePtr Read(const TextureKey& key) const;
+  Surface ReadSurface(const GltfMaterial& material);
+  void SetTextureMaps(const GltfMaterial& material, Surface& surface);
+  TexturePtr FindOrReadTexture(const GltfTextureReference& reference, bool isAlphaIgnored);
+  TexturePtr ReadTexture(const TextureKey& textureKey) const;
 
   const GlbFile& _file;
   std::map<GltfIndex, Surface> _surfaces;
   std::map<TextureKey, TexturePtr> _textures;
 };
 
-Colour ToGamma(const Vector4& linear);
+Colour LinearToGamma(const Vector4& linear);
 
 }  // namespace plom

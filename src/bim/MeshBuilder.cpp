@@ -5,12 +5,13 @@
 namespace plom {
 
 void MeshBuilder::OnEveryFrame() {
-  int remainingBudget = _frameBudget.Budget;
-  while (remainingBudget >= 0 && TakeChunk()) {
+  int remainingBudget = _frameBudget.MaxCostPerFrame;
+  while (remainingBudget >= 0 && EnsureCurrentChunk()) {
     const BimNodePtr node = _currentChunk->Node;
     try {
-      if (_builtObjects.empty() && !AreTexturesReady(_currentChunk->Conversion->Result())) {
-        for (const ConvertedChunk* next : _dependencies.BinConverter->NextReadyChunks()) AreTexturesReady(*next);
+      if (_builtObjects.empty() && !AreTexturesReady(_currentChunk->ConversionJob->Result())) {
+        for (const ConvertedChunk* readyChunk : _dependencies.BinConverter->PeekReadyChunks())
+          AreTexturesReady(*readyChunk);  // requests the preparation of its textures
         return;
       }
       remainingBudget -= BuildNextMesh();
@@ -19,18 +20,19 @@ void MeshBuilder::OnEveryFrame() {
       _dependencies.OnNodeFailed(*node, std::current_exception());
       continue;
     }
-    if (_builtObjects.size() < _currentChunk->Conversion->Result().size()) continue;
-    if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeWhenStable();
-    const bool isIncomplete = std::ranges::any_of(_currentChunk->Conversion->Result(), &ConvertedMesh::IsIncomplete);
+    if (_builtObjects.size() < _currentChunk->ConversionJob->Result().size()) continue;
+    if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeAfterDelay();
+    const bool isChunkIncomplete =
+        std::ranges::any_of(_currentChunk->ConversionJob->Result(), &ConvertedMesh::IsIncomplete);
+    // Releases the chunk before the messages are sent: if a listener throws, the next frame builds the next chunk.
     _currentChunk.reset();
-    if (isIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
-    // Published after the chunk was released: if a listener throws, the next frame continues with the next chunk.
+    if (isChunkIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
     _dependencies.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
 }
 
-// Takes the next chunk from the converter, unless one is still being built. Returns false if there is none to build.
-bool MeshBuilder::TakeChunk() {
+// Takes the next chunk from the converter, unless a chunk is still being built. Returns false if no chunk is ready.
+bool MeshBuilder::EnsureCurrentChunk() {
   if (_currentChunk && _currentChunk->Stop.stop_requested()) _currentChunk.reset();
   if (_currentChunk) return true;
   _currentChunk = _dependencies.BinConverter->TryGetResult();
@@ -38,35 +40,36 @@ bool MeshBuilder::TakeChunk() {
   return _currentChunk.has_value();
 }
 
-// Checks all textures, even after one that is not ready: the check also starts their preparation.
+// Checks all textures of the chunk, even if the first is not ready, because the check also requests their preparation.
 bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
-  bool areReady = true;
+  bool areTexturesReady = true;
   for (const ConvertedMesh& mesh : chunk)
     for (const MaterialDescription& description : mesh.SubmeshMaterials)
-      for (const TextureMap& map : description.Maps) areReady &= _dependencies.Textures->IsReady(map.Picture);
-  return areReady;
+      for (const TextureMap& textureMap : description.TextureMaps)
+        areTexturesReady &= _dependencies.Textures->IsReady(textureMap.Texture);
+  return areTexturesReady;
 }
 
 int MeshBuilder::BuildNextMesh() {
   const BimNodeViewModel& node = *_currentChunk->Node;
-  const ConvertedChunk& chunk = _currentChunk->Conversion->Result();
+  const ConvertedChunk& chunk = _currentChunk->ConversionJob->Result();
   if (chunk.empty()) return 0;
   const ConvertedMesh& mesh = chunk[_builtObjects.size()];
-  SceneObject& parent =
+  SceneObject& parentObject =
       mesh.Parent < 0 ? _dependencies.ContainerOf(node) : *_builtObjects[static_cast<std::size_t>(mesh.Parent)];
-  const auto object = SceneObject::Create(mesh.ElementId, &parent);
-  _builtObjects.push_back(object);
-  object->SetLocalPosition(mesh.Position);
-  object->SetLocalRotation(mesh.Rotation);
-  object->SetLocalScale(mesh.Scale);
-  if (!mesh.Shape) return _frameBudget.CostOf(node, 0);
-  auto& renderer = object->Add<MeshRenderer>();
+  const auto meshObject = SceneObject::Create(mesh.ElementId, &parentObject);
+  _builtObjects.push_back(meshObject);
+  meshObject->SetLocalPosition(mesh.Position);
+  meshObject->SetLocalRotation(mesh.Rotation);
+  meshObject->SetLocalScale(mesh.Scale);
+  if (!mesh.Shape) return _frameBudget.ObjectCost(node, 0);
+  auto& renderer = meshObject->Add<MeshRenderer>();
   renderer.SetSharedMesh(mesh.Shape);
   renderer.SetSharedMaterials(MaterialsFor(mesh));
-  const bool hasSurface = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
-  if (node.IsInteractive && hasSurface)
-    _dependencies.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
-  return _frameBudget.CostOf(node, mesh.Shape->Data().Positions.size());
+  const bool hasTriangles = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
+  if (node.IsInteractive && hasTriangles)
+    _dependencies.InteractionConfigurator.SetupInteraction(*meshObject, mesh.ElementId, node);
+  return _frameBudget.ObjectCost(node, mesh.Shape->Data().Positions.size());
 }
 
 std::vector<MaterialPtr> MeshBuilder::MaterialsFor(const ConvertedMesh& mesh) const {

@@ -13,8 +13,8 @@ class MeshBuilder : public Component {
   // The maximum cost of the objects that are created in one frame, and the cost of one object. The last object in a
   // frame may exceed the maximum.
   struct FrameBudget {
-    int Budget;
-    int (*CostOf)(const BimNodeViewModel& node, std::size_t vertices);
+    int MaxCostPerFrame;
+    int (*ObjectCost)(const BimNodeViewModel& node, std::size_t vertexCount);
   };
   struct Dependencies {
     std::shared_ptr<BaseBinConverter> BinConverter;
@@ -32,15 +32,15 @@ class MeshBuilder : public Component {
   void OnEveryFrame() override;
 
  private:
-  bool TakeChunk();
+  bool EnsureCurrentChunk();
   bool AreTexturesReady(const ConvertedChunk& chunk) const;
-  int BuildNextMesh();
+  int BuildNextMesh();  // returns the cost of the new object
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
   const Dependencies _dependencies;
   const FrameBudget _frameBudget;
-  std::optional<BaseBinConverter::Result> _currentChunk;  // the chunk that is being built
-  std::vector<Ref<SceneObject>> _builtObjects;            // the objects of its meshes so far
+  std::optional<BaseBinConverter::QueuedChunk> _currentChunk;  // the chunk that is being built
+  std::vector<Ref<SceneObject>> _builtObjects;                 // objects that were already created for _currentChunk
 };
 
 }  // namespace plom

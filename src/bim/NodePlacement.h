@@ -9,11 +9,11 @@
 namespace plom {
 
 // Creates the parent of a node's meshes: at the node's position, and at its height above the ellipsoid or the ground.
-// It is hidden if its layer is not selected.
+// Hides this parent if the node's layer is not selected.
 Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager& scene,
-                                     const IUserLocationManager& location, bool isLayerActive);
+                                     const IUserLocationManager& locationManager, bool isLayerActive);
 
-// Sets up an element: a tap selects it, and its depth is shown while the user aims at it.
+// Sets up an element: a tap selects it, and its depth below the ground is shown while the user aims at it.
 struct SceneInteractionConfigurator {
   Ref<ISceneManager> Scene;
   Ref<ICursorState> CursorState;

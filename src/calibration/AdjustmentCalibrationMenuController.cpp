@@ -15,7 +15,7 @@ namespace {
 // Returns the vertical drift as text, with its sign, in metres or inches. Rounds halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
-             ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
+             ? FormatNumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
              : Format("{0:+0; -0; 0}\"", std::nearbyint(metres * 100 / CENTIMETRES_PER_INCH));
 }
 
@@ -33,14 +33,14 @@ void AdjustmentCalibrationMenuController::OnCreated() {
 void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   constexpr double DRIFT_UPDATE_SECONDS = 0.1;
   _startValues = start;
-  _currentRotation = start.DirectionValue;
-  HeightSliderController->Initialize(start.HeightValue);
-  DirectionSliderController->Initialize(start.DirectionValue);
-  auto& scene = SingletonOf<ISceneManager>();
-  _surfaceGridMode = scene.GetCurrentSurfaceGridMode();
-  scene.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
-  UpdateHeightValue(start.HeightValue);
-  ShowRotation(start.DirectionValue);
+  _currentRotation = start.SceneRotationDegrees;
+  HeightSliderController->Initialize(start.CameraHeightCentimetres);
+  DirectionSliderController->Initialize(start.SceneRotationDegrees);
+  auto& sceneManager = SingletonOf<ISceneManager>();
+  _surfaceGridMode = sceneManager.GetCurrentSurfaceGridMode();
+  sceneManager.GetLandscape().ChangeSurfaceGridMode(SurfaceGridMode::RadiusWithoutGlobalTransparency);
+  UpdateHeightValue(start.CameraHeightCentimetres);
+  ShowRotation(start.SceneRotationDegrees);
   DriftScaleController->Object().SetActive(!start.IsAutomaticVerticalDriftAdjustmentEnabled);
   DriftScaleController->ResetControlsPosition();
   DriftScaleController->ValidateDriftValue(0);
@@ -50,8 +50,8 @@ void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
 
 void AdjustmentCalibrationMenuController::OnDisabled() {
   CancelTimer("UpdateVerticalDrift");
-  if (auto* scene = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
-    scene->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
+  if (auto* sceneManager = _surfaceGridMode ? FindComponent<ISceneManager>() : nullptr)
+    sceneManager->GetLandscape().ChangeSurfaceGridMode(*_surfaceGridMode);
 }
 
 void AdjustmentCalibrationMenuController::CloseButtonClicked() {
@@ -67,17 +67,17 @@ void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {
 void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeight) {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return HeightSliderController->Initialize(_currentHeight);
-  const float change = newHeight - _currentHeight;
+  const float heightChange = newHeight - _currentHeight;
   UpdateHeightValue(newHeight);
-  OnHeightAdjustmentDone.Invoke(change);
+  OnHeightAdjustmentDone.Invoke(heightChange);
 }
 
 void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newRotation) {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return DirectionSliderController->Initialize(_currentRotation);
-  const float change = newRotation - std::exchange(_currentRotation, newRotation);
+  const float rotationChange = newRotation - std::exchange(_currentRotation, newRotation);
   ShowRotation(newRotation);
-  OnRotationAdjustmentDone.Invoke(change);
+  OnRotationAdjustmentDone.Invoke(rotationChange);
 }
 
 void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta) {
@@ -86,29 +86,29 @@ void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta)
 }
 
 void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
-  RotationLabel->SetText(NumberForUser(degrees, "F1") + "°");
+  RotationLabel->SetText(FormatNumberForUser(degrees, "F1") + "°");
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
-  HeightLabel->SetText(CentimetresText(userHeight, _startValues.MeasurementSystem));
+  HeightLabel->SetText(CentimetresOrInchesText(userHeight, _startValues.MeasurementSystem));
   _currentHeight = userHeight;
 }
 
 void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
-  constexpr float MIN_HEIGHT = 0.05f;  // metres; smaller heights are ignored
-  if (std::abs(userHeight) > MIN_HEIGHT) UpdateHeightValue(userHeight * 100);
+  constexpr float MIN_USER_HEIGHT = 0.05f;  // metres above or below the ground; smaller values are ignored
+  if (std::abs(userHeight) > MIN_USER_HEIGHT) UpdateHeightValue(userHeight * 100);
 }
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
-  const auto measured = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
-  NotifyUser(measured ? NotificationType::Success : NotificationType::Error,
-             measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
-  const float height = measured.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
-  HeightSliderController->Initialize(height * 100);
-  UpdateHeightValue(height * 100);
-  OnAutoHeightButtonDoneEvent.Invoke(height);
+  const auto measuredHeight = _startValues.MeasurePhoneHeight ? _startValues.MeasurePhoneHeight() : std::nullopt;
+  NotifyUser(measuredHeight ? NotificationType::Success : NotificationType::Error,
+             measuredHeight ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
+  const float cameraHeight = measuredHeight.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
+  HeightSliderController->Initialize(cameraHeight * 100);
+  UpdateHeightValue(cameraHeight * 100);
+  OnAutoHeightButtonDoneEvent.Invoke(cameraHeight);
 }
 
 void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {

@@ -18,11 +18,11 @@ using PositionAdjustmentDoneEvent = Vector3Event;
 class AdjustmentCalibrationMenuController : public Component {
  public:
   struct Start {
-    float HeightValue = 0;                         // height of the camera above the ground, in centimetres
-    float DirectionValue = 0;                      // degrees
-    std::function<float()> VerticalDriftResolver;  // returns how far the scene is too high or low, in metres
+    float CameraHeightCentimetres = 0;             // height of the camera above the ground, in centimetres
+    float SceneRotationDegrees = 0;                // degrees; increases when the scene turns anticlockwise
+    std::function<float()> VerticalDriftResolver;  // returns how far the scene is too low, in metres. May be negative
     // returns the camera's height above the ground in metres, or empty if the ground is not found
-    std::function<std::optional<float>()> MeasureHeight;
+    std::function<std::optional<float>()> MeasurePhoneHeight;
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
     bool IsFixedHeightEnabled = false;
     bool IsAutomaticVerticalDriftAdjustmentEnabled = false;
@@ -31,23 +31,24 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<AdjustmentCalibrationSliderController> HeightSliderController, DirectionSliderController;
   Ref<plom::DriftScaleController> DriftScaleController;
   Ref<PositionAdjustmentControl> PositionAdjuster;
-  Ref<FillingTimerController> CloseTimer;  // closes the screen if the user does not use it
+  Ref<FillingTimerController> CloseTimer;  // requests to close the screen if the user does not use it
   Ref<Button> AutoHeightAdjustButtonObject;
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  Event<> OnConfirmed;                                   // raised when the user taps the tick, before the close request
-  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;  // change in degrees
-  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;      // change in centimetres
-  HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres
+  Event<> OnConfirmed;  // raised when the user taps the tick. Then, the screen requests to be closed
+  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // change in degrees
+  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // change in centimetres
+  HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height of the camera, in metres
   PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // change in metres: x to the right, z ahead
   Event<> OnFixVerticalDriftRequested;
 
   void Initialize(const Start& start);
   void EnablePositionAdjustment(bool state) { PositionAdjuster->Object().SetActive(state); }
   void EnableHeightAdjustment(bool state);
-  void AutoHeightAdjustment(float userHeight);  // height in metres, ignored up to 5 cm; raises no event
-  void UpdateHeightValue(float userHeight);     // in centimetres; raises no event
+  // Both functions show the new height and raise no event. AutoHeightAdjustment() ignores heights near 0.
+  void AutoHeightAdjustment(float userHeight);  // in metres
+  void UpdateHeightValue(float userHeight);     // in centimetres
 
   void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();
@@ -59,7 +60,7 @@ class AdjustmentCalibrationMenuController : public Component {
  private:
   void HeightSliderValueChanged(float newHeight);
   void DirectionSliderValueChanged(float newRotation);
-  void PositionAdjusted(const Vector3& delta);
+  void PositionAdjusted(const Vector3& delta);  // called after a drag; metres to the right (x) and ahead (z)
   void UpdateVerticalDrift();
   void ShowRotation(float degrees);
 

@@ -11,17 +11,18 @@ void PositionAdjustmentControl::OnDisabled() {
 }
 
 void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& pointer) {
-  const Vector2 millimetres = (pointer.Position - pointer.Previous) / PixelsPerMillimetre();
-  OnPositionAdjusted.Invoke(Vector3(millimetres.x, 0, millimetres.y) * Sensitivity);
+  const Vector2 dragMillimetres = (pointer.Position - pointer.PreviousPosition) / PixelsPerMillimetre();
+  OnPositionAdjusted.Invoke(Vector3(dragMillimetres.x, 0, dragMillimetres.y) * Sensitivity);
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {
-  const bool isVisible = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
-  FixElevationButton->SetActive(isVisible);
-  return isVisible ? value : 0;
+  const bool isDriftVisible = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
+  FixElevationButton->SetActive(isDriftVisible);
+  return isDriftVisible ? value : 0;
 }
 
-// Moves the line to the drift in centimetres, and makes the bar reach from the middle to the line.
+// Shows a drift in centimetres: moves the line on the scale, and makes the bar reach from the middle of the scale to
+// the line.
 void DriftScaleController::UpdateLinePosition(float driftHeight) {
   const float lineY = ScaleSensitive * driftHeight;
   HeightBorderLine->SetAnchoredPosition({HeightBorderLine->AnchoredPosition().x, lineY});

@@ -31,7 +31,8 @@ class DriftScaleController : public Component {
   Ref<RectTransform> HeightBorderLine, DriftScaleTransform;
   float ScaleSensitive = 1;  // canvas units per centimetre
 
-  // Returns the drift in centimetres, or 0 if it is too small to be shown. Also shows or hides the button.
+  // Returns the drift in centimetres, or 0 if it is too small to be shown. Also shows the button that corrects the
+  // drift, or hides it.
   float ValidateDriftValue(float value) const;
   void UpdateLinePosition(float driftHeight);
   void ResetControlsPosition() { UpdateLinePosition(0); }

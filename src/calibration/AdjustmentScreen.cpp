@@ -5,34 +5,35 @@
 namespace plom {
 namespace {
 
-constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // canvas units on the two scales
-constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // centimetres, degrees; larger than any initial value
+constexpr float CANVAS_UNITS_PER_CENTIMETRE = 4, CANVAS_UNITS_PER_DEGREE = 10;  // on the sliders' scales
+constexpr float HEIGHT_SLIDER_LIMIT = 2000, DIRECTION_SLIDER_LIMIT = 720;       // centimetres, degrees
 constexpr float GAUGE_HEIGHT = 120;
 constexpr Vector2 VALUE_PANEL_SIZE{92, 50};
-constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
+constexpr std::string_view ICON_CORRECT_DRIFT = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
 
 using Menu = AdjustmentCalibrationMenuController;
 
-// Adds a panel with the name of a scale and its value. Returns the text of the value.
+// Adds a panel with a caption and a value. Returns the text object of the value.
 TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
                            const Vector2& offset) {
-  auto& plate = AddRoundedPanel(parent, name, Background::Glass);
-  plate.IsHittable = false;
-  RectOf(plate.Object()).Place(corner, VALUE_PANEL_SIZE, offset);
-  TextFormat small = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
-  small.Size = 13;
-  auto& caption = AddText(plate.Object(), "Word", Localise(term), small);
-  RectOf(caption.Object()).Stretch(0, VALUE_PANEL_SIZE.y / 2 + 2, 0, 2);
-  auto& text =
-      AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(0, 2, 0, VALUE_PANEL_SIZE.y / 2 - 2);
-  return text;
+  auto& panel = AddRoundedPanel(parent, name, Background::Glass);
+  panel.IsHittable = false;
+  RectOf(panel.Object()).PlaceAtAnchor(corner, VALUE_PANEL_SIZE, offset);
+  TextFormat captionFormat = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
+  captionFormat.Size = 13;
+  auto& caption = AddText(panel.Object(), "Word", Localise(term), captionFormat);
+  RectOf(caption.Object()).FillParent(0, VALUE_PANEL_SIZE.y / 2 + 2, 0, 2);
+  auto& valueText =
+      AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  RectOf(valueText.Object()).FillParent(0, 2, 0, VALUE_PANEL_SIZE.y / 2 - 2);
+  return valueText;
 }
 
-// Adds the tick, with a circle that shows the time until the screen closes by itself. Both ways keep the changes.
+// Adds the button with the tick, which closes the screen. A circle on the button shows the time until the screen closes
+// by itself.
 void AddCloseButton(SceneObject& screen, Menu& menu) {
-  auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
-  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));
+  auto& button = AddIconButton(screen, "Close", ICON_CHECK_MARK, Background::Glass);
+  RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());
 }
@@ -40,24 +41,26 @@ void AddCloseButton(SceneObject& screen, Menu& menu) {
 // Adds a bar that shows how far the scene is too high or too low.
 void AddDriftGauge(SceneObject& screen, Menu& menu) {
   SceneObject& gauge = AddRectangle(screen, "Drift");
-  RectOf(gauge).Place({0, 0.5f}, {VALUE_PANEL_SIZE.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
-  auto& text = AddValuePanel(gauge, "Value", "Calibration/drift", {0, 1}, {0, VALUE_PANEL_SIZE.y + SCREEN_SPACING});
-  menu.VerticalDriftValueLabel = &text;
-  SceneObject& scale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
-  RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
-  scale.Add<Mask>();
-  auto& bar = AddImage(scale, "Bar", WARNING_COLOUR);
-  RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
-  auto& line = AddImage(scale, "Line", WHITE);
-  RectOf(line.Object()).SetSizeDelta({28, 3});
-  auto& fix = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
-  RectOf(fix.Object()).Place({0.5f, 0}, Vector2(TOUCH_SIZE), {0, -TOUCH_SIZE - SCREEN_SPACING});
-  fix.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
-  auto& drift = gauge.Add<DriftScaleController>();
-  drift.FixElevationButton = &fix.Object();
-  drift.HeightBorderLine = &RectOf(line.Object());
-  drift.DriftScaleTransform = &RectOf(bar.Object());
-  menu.DriftScaleController = &drift;
+  RectOf(gauge).PlaceAtAnchor({0, 0.5f}, {VALUE_PANEL_SIZE.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
+  auto& driftText =
+      AddValuePanel(gauge, "Value", "Calibration/drift", {0, 1}, {0, VALUE_PANEL_SIZE.y + SCREEN_SPACING});
+  menu.VerticalDriftValueLabel = &driftText;
+  SceneObject& driftScale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
+  RectOf(driftScale).SetSizeDelta({28, GAUGE_HEIGHT});
+  driftScale.Add<Mask>();
+  auto& driftBar = AddImage(driftScale, "Bar", WARNING_COLOUR);
+  RectOf(driftBar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
+  auto& driftLine = AddImage(driftScale, "Line", WHITE);
+  RectOf(driftLine.Object()).SetSizeDelta({28, 3});
+  auto& correctionButton = AddIconButton(gauge, "Fix", ICON_CORRECT_DRIFT, Background::Glass);
+  RectOf(correctionButton.Object())
+      .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE), {0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
+  correctionButton.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
+  auto& driftController = gauge.Add<DriftScaleController>();
+  driftController.FixElevationButton = &correctionButton.Object();
+  driftController.HeightBorderLine = &RectOf(driftLine.Object());
+  driftController.DriftScaleTransform = &RectOf(driftBar.Object());
+  menu.DriftScaleController = &driftController;
 }
 
 }  // namespace
@@ -65,30 +68,30 @@ void AddDriftGauge(SceneObject& screen, Menu& menu) {
 void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   auto& menu = root.Add<Menu>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  auto& area = AddImage(screen, "DragArea", CLEAR);
-  RectOf(area.Object()).Stretch();
-  auto& drag = area.Object().Add<PositionAdjustmentControl>();
-  drag.Gesture = &area.Object().Add<PointerGesture>();
-  menu.PositionAdjuster = &drag;
+  auto& dragArea = AddImage(screen, "DragArea", TRANSPARENT);
+  RectOf(dragArea.Object()).FillParent();
+  auto& positionControl = dragArea.Object().Add<PositionAdjustmentControl>();
+  positionControl.Gesture = &dragArea.Object().Add<PointerGesture>();
+  menu.PositionAdjuster = &positionControl;
 
   AddDriftGauge(screen, menu);
-  auto& height =
-      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
-  auto& heightSlider = RectOf(height.Object());
-  heightSlider.Place({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
-  menu.HeightSliderController = &height;
+  auto& heightController = AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical,
+                                            CANVAS_UNITS_PER_CENTIMETRE, HEIGHT_SLIDER_LIMIT);
+  auto& heightSlider = RectOf(heightController.Object());
+  heightSlider.PlaceAtAnchor({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
+  menu.HeightSliderController = &heightController;
   menu.HeightLabel = &AddValuePanel(screen, "HeightValue", "Calibration/height", {1, 0.5f},
                                     {-SCREEN_MARGIN - heightSlider.Size().x - SCREEN_SPACING, 0});
-  auto& automatic = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Background::Glass);
-  RectOf(automatic.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
-  automatic.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
-  menu.AutoHeightAdjustButtonObject = &automatic;
+  auto& autoHeightButton = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Background::Glass);
+  RectOf(autoHeightButton.Object()).PlaceAtAnchor({1, 0}, Vector2(TOUCH_TARGET_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
+  autoHeightButton.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
+  menu.AutoHeightAdjustButtonObject = &autoHeightButton;
 
-  auto& direction =
-      AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_PER_DEGREE, MAX_DIRECTION);
-  auto& directionSlider = RectOf(direction.Object());
-  directionSlider.Place({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
-  menu.DirectionSliderController = &direction;
+  auto& directionController = AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal,
+                                               CANVAS_UNITS_PER_DEGREE, DIRECTION_SLIDER_LIMIT);
+  auto& directionSlider = RectOf(directionController.Object());
+  directionSlider.PlaceAtAnchor({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
+  menu.DirectionSliderController = &directionController;
   menu.RotationLabel = &AddValuePanel(screen, "DirectionValue", "Calibration/direction", {0.5f, 0},
                                       {0, SCREEN_MARGIN + directionSlider.Size().y + SCREEN_SPACING});
   AddCloseButton(screen, menu);

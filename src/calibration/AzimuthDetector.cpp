@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-constexpr double TIMER_INTERVAL = 0.025;            // seconds
+constexpr double TIMER_INTERVAL = 0.025;            // seconds between two calls of DirectionCorrectorDetect()
 constexpr float HORIZONTAL_ACCURACY_LIMIT = 0.04f;  // metres; for more exact fixes, only DirectionCorrector is used
 
 }  // namespace
@@ -22,8 +22,8 @@ AzimuthDetector::AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCo
 }
 
 void AzimuthDetector::Start() {
-  _correctorRoutine.Stop();
-  _correctorRoutine = _routineHost->StartRoutine(CorrectDirection(this));
+  _directionCorrectorRoutine.Stop();
+  _directionCorrectorRoutine = _routineHost->StartRoutine(RunDirectionCorrector(this));
   _walkDirectionDetector->Start();
 }
 
@@ -32,7 +32,7 @@ void AzimuthDetector::Stop() {
   _walkDirectionDetector->Stop();
 }
 
-Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
+Routine AzimuthDetector::RunDirectionCorrector(AzimuthDetector* detector) {
   while (true) {
     try {
       detector->DirectionCorrectorDetect();
@@ -44,21 +44,22 @@ Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
   }
 }
 
-// DirectionCorrector must not get the same position twice in a row: it would look as if the user had stopped.
-bool AzimuthDetector::IsNew(const GnssData& fix) {
+// True if the position differs from that of the last fix. DirectionCorrector must not get a position twice in a row,
+// because it would look as if the user had stopped.
+bool AzimuthDetector::IsNewPosition(const GnssData& fix) {
   const std::pair position(fix.Latitude, fix.Longitude);
   return std::exchange(_lastFixPosition, position) != position;
 }
 
 void AzimuthDetector::DirectionCorrectorDetect() {
   const GnssData fix = _gnssManager->ReadGnss();
-  if (!fix.IsValid() || !IsNew(fix)) return;
-  const auto state = _debugState;  // keeps the state alive if a listener replaces it
+  if (!fix.IsValid() || !IsNewPosition(fix)) return;
+  const auto debugState = _debugState;  // keeps the state alive if a listener replaces it
   _directionCorrector->Update(fix);
-  _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
-                               state->DirectionCorrectionSuccessTimingSeconds,
-                               state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
-                               state->DirectionCorrectionSeverity);
+  _directionCorrector->Correct(fix, debugState->DirectionCorrectionTimingSeconds,
+                               debugState->DirectionCorrectionSuccessTimingSeconds,
+                               debugState->IsDirectionCorrectionDistanceThresholdEnabled,
+                               debugState->DirectionCorrectionMode, debugState->DirectionCorrectionSeverity);
 }
 
 void AzimuthDetector::OnWalkDirectionDetectorDetectedAzimuth(double azimuth, const GnssData& gnssData) {

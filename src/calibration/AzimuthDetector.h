@@ -13,13 +13,13 @@ class AzimuthDetector : public Subscriber {
   AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCorrector,
                   std::shared_ptr<IWalkDirectionDetector> directionDetector, Component& routineHost,
                   IGnssManager& gnssManager, std::shared_ptr<const DebugState> debugState);
-  ~AzimuthDetector() { _correctorRoutine.Stop(); }
+  ~AzimuthDetector() { _directionCorrectorRoutine.Stop(); }
 
   DetectedDirectionEvent OnDetected;
 
   void Start();
   void Stop();
-  void StopDirectionCorrector() { _correctorRoutine.Stop(); }  // the detection by a straight walk continues
+  void StopDirectionCorrector() { _directionCorrectorRoutine.Stop(); }  // the detection by a straight walk continues
   void UpdateDebugState(std::shared_ptr<const DebugState> debugState) { _debugState = std::move(debugState); }
 
   JsonMap<std::string> GetWalkDirectionShortStateInfo() const { return _walkDirectionDetector->GetShortStateInfo(); }
@@ -30,9 +30,9 @@ class AzimuthDetector : public Subscriber {
   }
 
  private:
-  static Routine CorrectDirection(AzimuthDetector* detector);
+  static Routine RunDirectionCorrector(AzimuthDetector* detector);
   void DirectionCorrectorDetect();
-  bool IsNew(const GnssData& fix);
+  bool IsNewPosition(const GnssData& fix);
   void OnWalkDirectionDetectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
   void OnDirectorCorrectorDetectedAzimuth(double azimuth, const GnssData& gnssData);
 
@@ -42,7 +42,7 @@ class AzimuthDetector : public Subscriber {
   const Ref<IGnssManager> _gnssManager;
   const LogPtr _log;
   std::shared_ptr<const DebugState> _debugState;
-  RoutineHandle _correctorRoutine;
+  RoutineHandle _directionCorrectorRoutine;
   // latitude and longitude of the fix that DirectionCorrector received last
   std::pair<double, double> _lastFixPosition;
 };

@@ -9,12 +9,12 @@ namespace plom {
 // Shows the accuracy of the heading during the walk: the error in degrees, with a colour and a badge.
 class AccuracyPanelController : public Component {
  public:
-  Ref<SceneObject> AcceptableAccuracy, PoorAccuracy, GoodAccuracy;
+  Ref<SceneObject> AcceptableAccuracyBadge, PoorAccuracyBadge, GoodAccuracyBadge;
   Ref<TextGraphic> Title, Value;
 
-  void SetAccuracy(float value);  // in degrees; 0, NaN and infinity show no text
+  void SetAccuracy(float degrees);  // 0, NaN and infinity show no text
   void Reset();
-  static Colour GetAccuracyColor(float value);
+  static Colour GetAccuracyColor(float degrees);
 
  private:
   void ShowBadges(bool isGood, bool isAcceptable, bool isPoor);
@@ -24,7 +24,7 @@ class AccuracyPanelController : public Component {
 // north.
 class CompasController : public Component {
  public:
-  static constexpr float METRES_BELOW_CAMERA = 1.5f;
+  static constexpr float COMPASS_METRES_BELOW_CAMERA = 1.5f;
 
   CompasController();
   void SetCompassState(bool state);
@@ -33,11 +33,11 @@ class CompasController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Vector3 TargetPosition() const;
+  Vector3 PositionBelowCamera() const;
 
   const LogPtr _log;
   Ref<SceneObject> _cameraTransform;
-  std::optional<float> _rotation;  // rotation of the scene's origin that is shown now
+  std::optional<float> _rotation;  // value of GetOriginRotation() that the compass shows now
 };
 void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 
@@ -45,8 +45,8 @@ void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 class ArrowsMovement : public Component {
  public:
   Ref<SceneObject> Left, Right;
-  float Speed = 0.7f;  // units per second
-  float Max = 0.5f;
+  float Speed = 0.7f;  // units of the parent object per second
+  float Max = 0.5f;    // how far each arrow moves outwards, in units of the parent object
 
   void OnEnabled() override;
   void OnDisabled() override { CancelTimer("Movement"); }

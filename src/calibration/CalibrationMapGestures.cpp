@@ -5,37 +5,37 @@
 namespace plom {
 
 float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos) {
-  constexpr float PIVOT_BELOW = 200;  // canvas units from the start of the drag down to the rotation's centre
-  const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_BELOW), now = pivot - newScreenPos,
-                before = pivot - oldScreenPos;
-  return glm::degrees(std::atan2(now.y, now.x) - std::atan2(before.y, before.x));
+  constexpr float PIVOT_DISTANCE = 200;  // canvas units from the start of the drag down to the pivot
+  const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_DISTANCE), newDirection = pivot - newScreenPos,
+                oldDirection = pivot - oldScreenPos;
+  return glm::degrees(std::atan2(newDirection.y, newDirection.x) - std::atan2(oldDirection.y, oldDirection.x));
 }
 
 int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
-  int parts = 0;
+  int changedPoseParts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
-    parts |= SCALE;
+    changedPoseParts |= SCALE;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinched()) {
-    const Vector2 moved(GestureTranslation(gesture)), position(target.Position);
-    target.Rotation = AngleAxis(Rotate(position, position + moved) * Sensitive, FORWARD) * target.Rotation;
-    target.Position.y += moved.y * Sensitive / ScalingTransform->LocalScale().x;
-    parts |= ROTATION | POSITION;
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinchGesture()) {
+    const Vector2 movement(GestureTranslation(gesture)), position(target.Position);
+    target.Rotation = AngleAxis(Rotate(position, position + movement) * Sensitive, FORWARD) * target.Rotation;
+    target.Position.y += movement.y * Sensitive / ScalingTransform->LocalScale().x;
+    changedPoseParts |= ROTATION | POSITION;
   }
-  return parts;
+  return changedPoseParts;
 }
 
 void CalibrationMapTransformController::OnEnabled() {
   Object().Get<TransformGesture>()->TransformCompleted.AddListener(
-      this, &CalibrationMapTransformController::TransformCompleted);
+      this, &CalibrationMapTransformController::StartRestoringScale);
   EnableTouches(true);
 }
 
-// If the map is hidden while RestoreScale() runs, restores the zoom at once.
+// Restores the zoom at once, because RestoreScale() stops when the map is hidden.
 void CalibrationMapTransformController::OnDisabled() {
   Object().Get<TransformGesture>()->TransformCompleted.RemoveListener(
-      this, &CalibrationMapTransformController::TransformCompleted);
+      this, &CalibrationMapTransformController::StartRestoringScale);
   if (ScalingTransform) ScalingTransform->SetLocalScale(RegularScale);
 }
 
@@ -44,21 +44,21 @@ void CalibrationMapTransformController::EnableTouches(bool isEnabled) const {
   Object().Get<TransformGesture>()->SetEnabled(isEnabled);
 }
 
-void CalibrationMapTransformController::TransformCompleted() {
+void CalibrationMapTransformController::StartRestoringScale() {
   constexpr float TOLERANCE = 0.0005f;
-  const Vector3 difference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
-  if (difference.x > TOLERANCE || difference.y > TOLERANCE) StartRoutine(RestoreScale());
+  const Vector3 scaleDifference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
+  if (scaleDifference.x > TOLERANCE || scaleDifference.y > TOLERANCE) StartRoutine(RestoreScale());
 }
 
 Routine CalibrationMapTransformController::RestoreScale() {
   EnableTouches(false);
-  const Vector3 start = ScalingTransform->LocalScale();
-  const double startSeconds = CurrentClock().FrameSeconds();
+  const Vector3 startScale = ScalingTransform->LocalScale();
+  const double startedAt = CurrentClock().FrameStartedAt();
   float progress = 0;
   while (progress < 1) {
     co_yield NextFrame{};
-    progress = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startSeconds) / SPRING_SECONDS, 1.0f);
-    ScalingTransform->SetLocalScale(glm::mix(start, RegularScale, progress));
+    progress = std::min(static_cast<float>(CurrentClock().FrameStartedAt() - startedAt) / SCALE_RESTORE_SECONDS, 1.0f);
+    ScalingTransform->SetLocalScale(glm::mix(startScale, RegularScale, progress));
   }
   ScalingTransform->SetLocalScale(RegularScale);
   EnableTouches(true);

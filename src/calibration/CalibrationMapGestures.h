@@ -10,17 +10,18 @@ namespace plom {
 // marker. A drag up or down moves the map together with the marker.
 class WorldDirectionCalibrationMapTransformer : public MapTransformer {
  public:
-  // Returns the angle of the drag in degrees, as seen from 200 canvas units below its start.
+  // Returns the angle between the start and the end of a drag, as seen from a point 200 canvas units below the start.
+  // In degrees, anticlockwise.
   static float Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos);
 
  protected:
   int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 };
 
-// Restores the normal zoom after each gesture. The map ignores touches until the normal zoom is reached.
+// Restores the normal zoom of the map after each gesture. Until this is done, the map ignores touches.
 class CalibrationMapTransformController : public Component {
  public:
-  static constexpr float SPRING_SECONDS = 0.2f;
+  static constexpr float SCALE_RESTORE_SECONDS = 0.2f;
   Ref<SceneObject> ScalingTransform;
   Vector3 RegularScale{1};
 
@@ -28,7 +29,7 @@ class CalibrationMapTransformController : public Component {
   void OnDisabled() override;
 
  private:
-  void TransformCompleted();
+  void StartRestoringScale();
   Routine RestoreScale();
   void EnableTouches(bool isEnabled) const;
 };

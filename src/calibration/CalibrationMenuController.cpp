@@ -20,7 +20,7 @@ void CalibrationMenuController::OnFirstFrame() {
 
 void CalibrationMenuController::SwitchScreenOrientation(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  if (const Canvas* canvas = CanvasOf(*TransformManipulatorsRoot)) TileProvider->MenuResolution = canvas->UnitSize();
+  if (const Canvas* canvas = CanvasOf(*MapTouchArea)) TileProvider->MenuResolution = canvas->SizeInUnits();
   MapMaskAdapter->SwitchOrientation(isPortrait);
   ToolbarAdapter->SwitchOrientation(isPortrait);
   DirectionCalibrationController->SwitchOrientation(isPortrait);
@@ -37,24 +37,24 @@ void CalibrationMenuController::RenderMap(const GeoCoordinate& location, float a
   TileProvider->StartProcess();
 }
 
-void CalibrationMenuController::ShowStep(CalibrationState state) {
+void CalibrationMenuController::SwitchScreenToStep(CalibrationState state) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   MapMaskAdapter->AdaptToCalibrationState(state, isPortrait);
   ToolbarAdapter->AdaptToCalibrationState(state, isPortrait);
   LocationMarkerAdapter->SetVisualState(state);
   InitialApproximateCoordinatesPlane->Object().SetActive(state == CalibrationState::Position);
   RectTransformer().SetEnabled(state == CalibrationState::Position);
-  TransformManipulatorsRoot->Get<CalibrationMapTransformController>()->RegularScale = Vector3(INITIAL_SCALE);
-  RectTransformer().ScalingTransform->SetLocalScale(Vector3(INITIAL_SCALE));
-  constexpr double COMPASS_SECONDS = 0.1, MARKER_SECONDS = 1;
+  MapTouchArea->Get<CalibrationMapTransformController>()->RegularScale = Vector3(INITIAL_MAP_SCALE);
+  RectTransformer().ScalingTransform->SetLocalScale(Vector3(INITIAL_MAP_SCALE));
+  constexpr double COMPASS_UPDATE_SECONDS = 0.1, MARKER_UPDATE_SECONDS = 1;
   Compass->SetActive(state != CalibrationState::Walk);
   if (state == CalibrationState::Walk) return CancelAllTimers();
-  StartTimer("UpdateCompass", 0, COMPASS_SECONDS, [this] { UpdateCompass(); });
-  StartTimer("UpdateGnssMarkerPosition", 0, MARKER_SECONDS, [this] { UpdateGnssMarkerPosition(); });
+  StartTimer("UpdateCompass", 0, COMPASS_UPDATE_SECONDS, [this] { UpdateCompass(); });
+  StartTimer("UpdateGnssMarkerPosition", 0, MARKER_UPDATE_SECONDS, [this] { UpdateGnssMarkerPosition(); });
 }
 
 void CalibrationMenuController::StartMapPositionCalibration() {
-  ShowStep(CalibrationState::Position);
+  SwitchScreenToStep(CalibrationState::Position);
   RectTransformer().RotationTransform->SetLocalRotation({1, 0, 0, 0});
   ResetDirectionCalibrationSettings();
   ToolbarAdapter->ShowBackToLocationCalibrationButton(false);
@@ -65,12 +65,12 @@ void CalibrationMenuController::EndMapPositionCalibration() {
 }
 
 void CalibrationMenuController::StartPlomDirectionCalibration() {
-  ShowStep(CalibrationState::Direction);
-  TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>()->SetEnabled(true);
+  SwitchScreenToStep(CalibrationState::Direction);
+  MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>()->SetEnabled(true);
 }
 
 void CalibrationMenuController::StartWalkDirectionCalibration() {
-  ShowStep(CalibrationState::Walk);
+  SwitchScreenToStep(CalibrationState::Walk);
   ResetDirectionCalibrationSettings();
   DirectionCalibrationController->Object().SetActive(true);
   DirectionCalibrationController->StartDetection();
@@ -81,12 +81,12 @@ void CalibrationMenuController::StopWalkDirectionCalibration() {
   DirectionCalibrationController->Object().SetActive(false);
 }
 
-// Disables the gestures of the direction step, and undoes the map's movement and rotation that they have caused.
+// Disables the gestures of the direction step, and resets the map's offset and rotation.
 void CalibrationMenuController::ResetDirectionCalibrationSettings() {
-  auto& directionTransformer = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
-  directionTransformer.SetEnabled(false);
-  directionTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
-  directionTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});
+  auto& directionStepMapTransformer = *MapTouchArea->Get<WorldDirectionCalibrationMapTransformer>();
+  directionStepMapTransformer.SetEnabled(false);
+  directionStepMapTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
+  directionStepMapTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});
 }
 
 void CalibrationMenuController::UpdateCompass() const {
@@ -97,8 +97,9 @@ void CalibrationMenuController::UpdateCompass() const {
 void CalibrationMenuController::UpdateGnssMarkerPosition() const {
   if (!_mapPositionController || !Gnss2DMarker) return;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const auto position = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanyLocation();
-  if (position) Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*position), 0));
+  const auto markerPosition = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanyLocation();
+  if (markerPosition)
+    Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*markerPosition), 0));
 }
 
 void CalibrationMenuController::UpdateDebugState(std::shared_ptr<const DebugState> state) const {

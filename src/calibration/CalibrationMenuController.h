@@ -15,31 +15,31 @@ namespace plom {
 
 class CalibrationMenuController : public Component {
  public:
-  static constexpr float INITIAL_SCALE = 6;  // the map's scale when a step starts
+  static constexpr float INITIAL_MAP_SCALE = 6;  // the map's scale when a step starts
 
   Ref<CalibrationPlacemarkProvider> Placemarks;
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position
   Ref<WorldDirectionCalibrationController> DirectionCalibrationController;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
-  Ref<SceneObject> TransformManipulatorsRoot;  // has the components that handle touches on the map
+  Ref<SceneObject> MapTouchArea;  // has the components that handle touches on the map
   Ref<plom::TileProvider> TileProvider;
   Ref<LocationMarkerVisualAdapter> LocationMarkerAdapter;
   Ref<MapMaskVisualAdapter> MapMaskAdapter;
   Ref<SceneObject> Compass, Gnss2DMarker;
   Ref<ToolbarVisualAdapter> ToolbarAdapter;
 
-  plom::RectTransformer& RectTransformer() const { return *TransformManipulatorsRoot->Get<plom::RectTransformer>(); }
+  plom::RectTransformer& RectTransformer() const { return *MapTouchArea->Get<plom::RectTransformer>(); }
 
   void Initialize(const WalkServices& services);
 
-  // Called when a step starts or ends.
+  // MobileCalibrationManager calls these functions when a step starts or ends.
   void StartMapPositionCalibration();
   void EndMapPositionCalibration();
   void StartPlomDirectionCalibration();
   void StartWalkDirectionCalibration();
   void StopWalkDirectionCalibration();
 
-  // Shows the map with the location in the centre, rotated by the azimuth in degrees.
+  // Shows the map with the location in the centre and the azimuth at the top. The azimuth is in degrees.
   void RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl, MapProvider mapProvider,
                  std::optional<Guid> customMapProvider, MapPositionPtr mapPositionController);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) const;
@@ -48,7 +48,7 @@ class CalibrationMenuController : public Component {
 
  private:
   void SwitchScreenOrientation(ScreenOrientation orientation);
-  void ShowStep(CalibrationState state);
+  void SwitchScreenToStep(CalibrationState state);
   void ResetDirectionCalibrationSettings();
   void UpdateCompass() const;
   void UpdateGnssMarkerPosition() const;

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr std::array STANDARD_PROVIDERS{"ESRI", "BING", "STREET", "HYBRID"};  // indexed by MapProvider
+constexpr std::array STANDARD_MAP_PROVIDERS{"ESRI", "BING", "STREET", "HYBRID"};  // indexed by MapProvider
 
 }  // namespace
 
@@ -14,46 +14,50 @@ void CalibrationMenuOptionsController::Initialize(
     std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager) {
   ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
   _applicationOptionsManager = std::move(applicationOptionsManager);
-  FillChoices();
-  const std::array rows{MapProviderPortraitScreen, MapProviderLanscapeScreen};
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    rows[i]->Init(_providerChoices, CurrentChoice(), DialogType::MapProviderSelection);
-    rows[i]->OnValueChangeEvent.AddListener(this, [this, other = rows[1 - i]](int choice) {
+  FillMapProviderChoices();
+  const std::array providerOptions{PortraitMapProviderOption, LandscapeMapProviderOption};
+  for (std::size_t i = 0; i < providerOptions.size(); ++i) {
+    providerOptions[i]->Init(_mapProviderChoices, ChosenMapProviderIndex(), DialogType::MapProviderSelection);
+    providerOptions[i]->OnValueChangeEvent.AddListener(this, [this, otherOption = providerOptions[1 - i]](int choice) {
       ChangeMapProvider(choice);
-      other->UpdateActiveStateName(choice);
+      otherOption->UpdateActiveStateName(choice);
     });
   }
 }
 
-void CalibrationMenuOptionsController::FillChoices() {
-  for (const char* name : STANDARD_PROVIDERS)
-    _providerChoices.emplace_back(name, static_cast<int>(_providerChoices.size()));
+void CalibrationMenuOptionsController::FillMapProviderChoices() {
+  for (const char* name : STANDARD_MAP_PROVIDERS)
+    _mapProviderChoices.emplace_back(name, static_cast<int>(_mapProviderChoices.size()));
   for (const auto& [id, name] : ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders)
-    if (const auto provider = Guid::Parse(id)) {
-      _providerChoices.emplace_back(name, static_cast<int>(_providerChoices.size()));
-      _customProviders.push_back(*provider);
+    if (const auto providerId = Guid::Parse(id)) {
+      _mapProviderChoices.emplace_back(name, static_cast<int>(_mapProviderChoices.size()));
+      _customMapProviders.push_back(*providerId);
     }
 }
 
-// Returns the standard provider if the company no longer has the custom one that the user chose.
-int CalibrationMenuOptionsController::CurrentChoice() const {
-  const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
-  const auto custom = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));
-  if (custom == _customProviders.end()) return static_cast<int>(options.MapProvider);
-  return static_cast<int>(STANDARD_PROVIDERS.size()) + static_cast<int>(custom - _customProviders.begin());
+// Returns the index of the provider that the user has chosen. If this is a custom provider that the company no longer
+// has, returns the index of the standard provider chosen before.
+int CalibrationMenuOptionsController::ChosenMapProviderIndex() const {
+  const ApplicationOptionsViewModel applicationOptions = _applicationOptionsManager->GetOptions();
+  const auto customProvider =
+      std::ranges::find(_customMapProviders, applicationOptions.CustomMapProvider.value_or(Guid()));
+  if (customProvider == _customMapProviders.end()) return static_cast<int>(applicationOptions.MapProvider);
+  return static_cast<int>(STANDARD_MAP_PROVIDERS.size()) +
+         static_cast<int>(customProvider - _customMapProviders.begin());
 }
 
 void CalibrationMenuOptionsController::ChangeMapProvider(int choice) {
-  ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
-  const auto standardCount = static_cast<int>(STANDARD_PROVIDERS.size());
-  if (choice < standardCount) {
-    options.MapProvider = static_cast<MapProvider>(choice);
-    options.CustomMapProvider.reset();
+  ApplicationOptionsViewModel applicationOptions = _applicationOptionsManager->GetOptions();
+  const auto standardProviderCount = static_cast<int>(STANDARD_MAP_PROVIDERS.size());
+  if (choice < standardProviderCount) {
+    applicationOptions.MapProvider = static_cast<MapProvider>(choice);
+    applicationOptions.CustomMapProvider.reset();
   } else {
-    options.CustomMapProvider = _customProviders.at(static_cast<std::size_t>(choice - standardCount));
+    applicationOptions.CustomMapProvider =
+        _customMapProviders.at(static_cast<std::size_t>(choice - standardProviderCount));
   }
-  _applicationOptionsManager->UpdateOptions(options);
-  MapProviderChangedEvent.Invoke(options.MapProvider);
+  _applicationOptionsManager->UpdateOptions(applicationOptions);
+  MapProviderChangedEvent.Invoke(applicationOptions.MapProvider);
 }
 
 }  // namespace plom

@@ -8,19 +8,19 @@ namespace plom {
 
 class CalibrationMenuOptionsController : public Component {
  public:
-  Ref<OptionWithDialog> MapProviderPortraitScreen, MapProviderLanscapeScreen;
-  Event<MapProvider> MapProviderChangedEvent;  // also raised for custom providers: the options contain the chosen one
+  Ref<OptionWithDialog> PortraitMapProviderOption, LandscapeMapProviderOption;
+  Event<MapProvider> MapProviderChangedEvent;  // raised after each choice. A custom provider is only in the options
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
  private:
-  void FillChoices();
-  int CurrentChoice() const;
+  void FillMapProviderChoices();
+  int ChosenMapProviderIndex() const;
   void ChangeMapProvider(int choice);
 
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
-  Choices _providerChoices;
-  std::vector<Guid> _customProviders;  // the company's own providers, listed after the standard ones
+  Choices _mapProviderChoices;
+  std::vector<Guid> _customMapProviders;  // the company's own providers, listed after the standard ones
 };
 
 }  // namespace plom

@@ -19,24 +19,24 @@ CalibrationPlacemarkProvider::CalibrationPlacemarkProvider()
 
 Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  auto search = SearchInTile(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
-                             sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
-  search.DisplayAtCalibration = true;
+  auto searchRequest = CreateTileSearchRequest(tileId, {ObjectType::Line, ObjectType::Point, ObjectType::Unknown},
+                                               sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
+  searchRequest.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const BoxSearch boxSearch([client, company](const PlacemarkSearchInBboxRequest& box) {
     return client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, box);
   });
-  const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, search));
+  const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, searchRequest));
   co_yield searchTask.Run();
-  const TileAnswer answer = searchTask.Result();
-  const PlacemarksSearchResultPtr& found = answer.Found;
-  _symbols.Add(*found);
-  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
-  Objects& drawn = _placemarks[tileId];
-  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // removes the objects of this tile's last load
-  drawn.clear();
+  const TileSearchResult tileSearchResult = searchTask.Result();
+  const PlacemarksSearchResultPtr& searchResult = tileSearchResult.FoundPlacemarks;
+  _mapSymbols.Add(*searchResult);
+  _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, searchResult->Count);
+  Objects& drawnObjects = _placemarks[tileId];
+  for (const Ref<SceneObject>& object : drawnObjects) Destroy(object);  // from the last load of this tile
+  drawnObjects.clear();
 
-  std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
+  std::vector<PlacemarkPtr> placemarks = searchResult->PlacemarkBaseDataList;
   std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
   for (const auto& batch : Batch(placemarks, PLACEMARKS_PER_FRAME)) {
     for (const PlacemarkPtr& placemark : batch) {
@@ -48,41 +48,43 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
     }
     co_yield NextFrame{};
   }
-  if (answer.Failure) std::rethrow_exception(answer.Failure);  // the tile is requested again later
+  // The tile catches the exception, and requests its placemarks again later.
+  if (tileSearchResult.Failure) std::rethrow_exception(tileSearchResult.Failure);
 }
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
-                                                Objects& drawn) {
-  if (placemark.IsLine()) drawn.push_back(&AddLine(placemark, tile));
+                                                Objects& drawnObjects) {
+  if (placemark.IsLine()) drawnObjects.push_back(&AddLinePlacemark(placemark, tile));
   if (!placemark.IsPoint()) return;
   for (const auto& point : placemark.GetPointGeometry()) {
     const Vector2 position = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
-    drawn.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
-                                    HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA),
-                                    position, *ScalingTransform));
+    drawnObjects.push_back(&AddPointMarker(
+        *PointPlacemarkContainer, _mapSymbols.Find(placemark),
+        HexToColor(ColourOrFallback(placemark, placemark.MainColor)).WithAlpha(ALPHA), position, *ScalingTransform));
   }
 }
 
-SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
-  constexpr float UPDATE_SECONDS = 0.1f;
-  const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
-  if (const TexturePtr texture = _symbols.FindLineTexture(placemark)) {
+SceneObject& CalibrationPlacemarkProvider::AddLinePlacemark(const PlacemarkBaseDataViewModel& placemark,
+                                                            const TileId& tile) {
+  constexpr float WIDTH_UPDATE_SECONDS = 0.1f;
+  const std::vector<MapLine> linesInTile = ClipLineToTile(placemark, tile, *MapPositionController);
+  if (const TexturePtr texture = _mapSymbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
     material->SetMainTexture(texture);
     SceneObject& texturedLine =
-        CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);
+        CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, linesInTile, material, *ScalingTransform);
     texturedLine.SetName(placemark.Id);
     return texturedLine;
   }
-  SceneObject& line = CanvasLine::CreateLine(*LinePlacemarksContainer, lines, LINE_WIDTH);
-  line.SetName(placemark.Id);
-  for (SceneObject* segment : line.Children()) {
-    auto& image = segment->Add<ImageGraphic>();
-    image.SetTint(HexToColor(VisibleColour(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
-    image.IsHittable = false;
-    segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
+  SceneObject& lineObject = CanvasLine::CreateLine(*LinePlacemarksContainer, linesInTile, LINE_WIDTH);
+  lineObject.SetName(placemark.Id);
+  for (SceneObject* segment : lineObject.Children()) {
+    auto& segmentImage = segment->Add<ImageGraphic>();
+    segmentImage.SetTint(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
+    segmentImage.IsHittable = false;
+    segment->Add<ScaleController>().Initialize(WIDTH_UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }
-  return line;
+  return lineObject;
 }
 
 void CalibrationPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {

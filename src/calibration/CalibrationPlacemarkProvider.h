@@ -1,5 +1,5 @@
-// Draws placemarks on the calibration map, so that the user recognises the site. The organisation has selected them for
-// this purpose.
+// Draws placemarks on the calibration map, so that the user recognises the site. Draws only the types of objects that
+// the organisation has selected for this map.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -14,7 +14,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer;
   Ref<SceneObject> ScalingTransform;     // the map's object that is scaled by zooming
-  MapPositionPtr MapPositionController;  // of the current map; must be set before CreatePlacemarks() is called
+  MapPositionPtr MapPositionController;  // converts locations to points on the map. Set it before CreatePlacemarks()
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
@@ -24,12 +24,12 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
  private:
   using Objects = std::vector<Ref<SceneObject>>;
 
-  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, Objects& drawn);
-  SceneObject& AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
+  void AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile, Objects& drawnObjects);
+  SceneObject& AddLinePlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile);
 
   const LogPtr _log;
   std::unordered_map<TileId, Objects> _placemarks;
-  MapSymbols _symbols;
+  MapSymbols _mapSymbols;
 };
 
 }  // namespace plom

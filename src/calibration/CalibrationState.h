@@ -1,4 +1,4 @@
-// The steps of a calibration that its screen distinguishes.
+// The steps of the calibration. The screen looks different in each of them.
 #pragma once
 
 #include "Describe.h"

@@ -8,61 +8,61 @@ SceneObject& BreadcrumbFinder::GetButton(const std::string& buttonName) const {
 }
 
 void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault) {
-  CurrentButton().SetActive(false);
-  _isInDefaultPosition = isDefault;
-  CurrentButton().SetActive(true);
+  ButtonInCurrentPosition().SetActive(false);
+  _isButtonInDefaultPosition = isDefault;
+  ButtonInCurrentPosition().SetActive(true);
 }
 
-void ToolbarOrientationAdapter::ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons,
-                                         bool hasDirectionButtons) {
+void ToolbarOrientationAdapter::ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons,
+                                            bool hasDirectionButtons) {
   DoneButton->SetActive(hasDone);
   NextButton->SetActive(hasNext);
-  PositionBreadcrumb->Object().SetActive(hasPositionButtons);
-  DirectionBreadcrumb->Object().SetActive(hasDirectionButtons);
+  PositionStepButtons->Object().SetActive(hasPositionButtons);
+  DirectionStepButtons->Object().SetActive(hasDirectionButtons);
 }
 
-void ToolbarOrientationAdapter::ToPositionCalibration() { ShowStep(false, true, true, false); }
+void ToolbarOrientationAdapter::ToPositionCalibration() { ShowButtons(false, true, true, false); }
 
 void ToolbarOrientationAdapter::ToPlomDirectionCalibration(GnssMode currentMode) {
-  const bool canWalk = currentMode == GnssMode::ExternalOnly;
-  ShowStep(true, false, false, canWalk);
-  if (canWalk) SetDirectionButtonsState(DirectionCalibration::Plom);
+  const bool isWalkCalibrationPossible = currentMode == GnssMode::ExternalOnly;
+  ShowButtons(true, false, false, isWalkCalibrationPossible);
+  if (isWalkCalibrationPossible) SetDirectionButtonsState(DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::ToWalkDirectionCalibration() {
-  ShowStep(false, false, false, true);
+  ShowButtons(false, false, false, true);
   SetDirectionButtonsState(DirectionCalibration::Walk);
 }
 
-IPlomCalibrationButtonController& ToolbarOrientationAdapter::PlomButton() const {
-  return DirectionBreadcrumb->GetComponentFromButton<IPlomCalibrationButtonController>(
+IPlomCalibrationButtonController& ToolbarOrientationAdapter::TurnMapButton() const {
+  return DirectionStepButtons->GetComponentFromButton<IPlomCalibrationButtonController>(
       "PlomCalibrationButtonController");
 }
 
 void ToolbarOrientationAdapter::SetDirectionButtonsState(DirectionCalibration method) {
-  PlomButton().SetActive(method == DirectionCalibration::Walk);
-  DirectionBreadcrumb->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
+  TurnMapButton().SetActive(method == DirectionCalibration::Walk);
+  DirectionStepButtons->GetButton("WalkCalibrationButton").SetActive(method == DirectionCalibration::Plom);
 }
 
 void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPosition) {
   _isDefaultPosition = isDefaultPosition;
-  PlomButton().UseDefaultPosition(isDefaultPosition);
+  TurnMapButton().UseDefaultPosition(isDefaultPosition);
 }
 
 void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
-  const auto& nextMenu = isPortrait ? PortraitOrientationAdapter : LandscapeOrientationAdapter;
-  if (_currentActiveMenu && _currentActiveMenu != nextMenu) {
-    nextMenu->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
+  const auto& toolbarToShow = isPortrait ? PortraitToolbar : LandscapeToolbar;
+  if (_currentActiveMenu && _currentActiveMenu != toolbarToShow) {
+    toolbarToShow->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      nextMenu->SetPlomCalibrationPosition(_currentActiveMenu->IsDefaultPosition());
+      toolbarToShow->SetPlomCalibrationPosition(_currentActiveMenu->IsTurnMapButtonAtDefaultPosition());
     _currentActiveMenu->Hide();
   }
-  _currentActiveMenu = nextMenu;
-  nextMenu->Show();
+  _currentActiveMenu = toolbarToShow;
+  toolbarToShow->Show();
   switch (_currentState) {
-    case CalibrationState::Position: return nextMenu->ToPositionCalibration();
-    case CalibrationState::Direction: return nextMenu->ToPlomDirectionCalibration(CurrentGnssMode);
-    case CalibrationState::Walk: return nextMenu->ToWalkDirectionCalibration();
+    case CalibrationState::Position: return toolbarToShow->ToPositionCalibration();
+    case CalibrationState::Direction: return toolbarToShow->ToPlomDirectionCalibration(CurrentGnssMode);
+    case CalibrationState::Walk: return toolbarToShow->ToWalkDirectionCalibration();
   }
 }
 

@@ -39,20 +39,20 @@ class PortraitPlomCalibrationButtonController : public Component, public IPlomCa
  public:
   Ref<SceneObject> ButtonInDefaultPosition, ButtonInCustomPosition;
 
-  void SetActive(bool state) override { CurrentButton().SetActive(state); }
+  void SetActive(bool state) override { ButtonInCurrentPosition().SetActive(state); }
   void UseDefaultPosition(bool isDefault) override;
 
  private:
-  SceneObject& CurrentButton() const {
-    return _isInDefaultPosition ? *ButtonInDefaultPosition : *ButtonInCustomPosition;
+  SceneObject& ButtonInCurrentPosition() const {
+    return _isButtonInDefaultPosition ? *ButtonInDefaultPosition : *ButtonInCustomPosition;
   }
-  bool _isInDefaultPosition = true;
+  bool _isButtonInDefaultPosition = true;
 };
 
 class ToolbarOrientationAdapter : public Component {
  public:
   Ref<SceneObject> DoneButton, NextButton, BackToLocationCalibrationButton;
-  Ref<BreadcrumbFinder> PositionBreadcrumb, DirectionBreadcrumb;
+  Ref<BreadcrumbFinder> PositionStepButtons, DirectionStepButtons;
 
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
@@ -62,25 +62,26 @@ class ToolbarOrientationAdapter : public Component {
   void SetDirectionButtonsState(DirectionCalibration method);  // shows the button that switches to the other method
   void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
+  // Moves the turn-map button: to its default position, or to the middle (only in portrait).
   void SetPlomCalibrationPosition(bool isDefaultPosition);
-  bool IsDefaultPosition() const { return _isDefaultPosition; }
+  bool IsTurnMapButtonAtDefaultPosition() const { return _isDefaultPosition; }
 
  private:
-  void ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons, bool hasDirectionButtons);
-  IPlomCalibrationButtonController& PlomButton() const;
+  void ShowButtons(bool hasDone, bool hasNext, bool hasPositionButtons, bool hasDirectionButtons);
+  IPlomCalibrationButtonController& TurnMapButton() const;
 
   bool _isDefaultPosition = true;
 };
 
 class ToolbarVisualAdapter : public Component {
  public:
-  Ref<ToolbarOrientationAdapter> PortraitOrientationAdapter, LandscapeOrientationAdapter;
+  Ref<ToolbarOrientationAdapter> PortraitToolbar, LandscapeToolbar;
   GnssMode CurrentGnssMode = GnssMode::Internal;
 
   void SwitchOrientation(bool isPortrait);
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void ShowBackToLocationCalibrationButton(bool isVisible);
-  void SetDirectionDetectorState(bool isDetecting);
+  void SetDirectionDetectorState(bool isDetecting);  // false while the walk waits for the receiver
 
  private:
   Ref<ToolbarOrientationAdapter> _currentActiveMenu;

@@ -4,34 +4,34 @@ namespace plom {
 
 void LocationMarkerVisualAdapter::SetVisualState(CalibrationState state) {
   _currentState = state;
-  DirectionVector->Object().SetActive(state == CalibrationState::Direction);
+  HeadingLine->Object().SetActive(state == CalibrationState::Direction);
   PositionMarkerAnimator->Object().SetActive(state != CalibrationState::Walk);
   if (state != CalibrationState::Direction) return;
-  DirectionVector->SetSizeDelta(GazeVectorSizeOnStart);
-  GestureChanged(GestureState::Idle, GestureState::Idle);
+  HeadingLine->SetSizeDelta(GazeVectorSizeOnStart);
+  UpdateMarkerSize(GestureState::Idle, GestureState::Idle);
 }
 
 void LocationMarkerVisualAdapter::OnEnabled() {
-  Gesture->StateChanged.AddListener(this, &LocationMarkerVisualAdapter::GestureChanged);
+  Gesture->StateChanged.AddListener(this, &LocationMarkerVisualAdapter::UpdateMarkerSize);
 }
 
 void LocationMarkerVisualAdapter::OnDisabled() {
-  if (Gesture) Gesture->StateChanged.RemoveListener(this, &LocationMarkerVisualAdapter::GestureChanged);
+  if (Gesture) Gesture->StateChanged.RemoveListener(this, &LocationMarkerVisualAdapter::UpdateMarkerSize);
 }
 
-void LocationMarkerVisualAdapter::GestureChanged(GestureState now, GestureState) {
-  const bool isTouched = now == GestureState::Possible || now == GestureState::Changed;
-  const bool isInteracting = isTouched && _currentState != CalibrationState::Direction;
-  if (isInteracting == _isInteracting || now == GestureState::Began) return;
-  _isInteracting = isInteracting;
-  PositionMarkerAnimator->Play(isInteracting ? "Interact" : "Rest");
+void LocationMarkerVisualAdapter::UpdateMarkerSize(GestureState now, GestureState) {
+  const bool isMapTouched = now == GestureState::Possible || now == GestureState::Changed;
+  const bool shouldEnlargeMarker = isMapTouched && _currentState != CalibrationState::Direction;
+  if (shouldEnlargeMarker == _isMarkerEnlarged || now == GestureState::Began) return;
+  _isMarkerEnlarged = shouldEnlargeMarker;
+  PositionMarkerAnimator->Play(shouldEnlargeMarker ? "Interact" : "Rest");
 }
 
 void LocationMarkerVisualAdapter::OnEveryFrame() {
-  if (_currentState != CalibrationState::Direction || !MapScreenRect) return;
-  const float y = MapScreenRect->Object().LocalPosition().y, height = DirectionVector->Size().y;
-  if (y <= 0 && -y + MapScreenRect->Size().y / 2 >= height)
-    DirectionVector->SetSizeDelta({DirectionVector->Size().x, height + GazeVectorIncreasingCoefficient});
+  if (_currentState != CalibrationState::Direction || !MapRect) return;
+  const float y = MapRect->Object().LocalPosition().y, lineLength = HeadingLine->Size().y;
+  if (y <= 0 && -y + MapRect->Size().y / 2 >= lineLength)
+    HeadingLine->SetSizeDelta({HeadingLine->Size().x, lineLength + GazeVectorIncreasingCoefficient});
 }
 
 }  // namespace plom

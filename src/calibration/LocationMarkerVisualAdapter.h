@@ -12,10 +12,10 @@ class LocationMarkerVisualAdapter : public Component {
  public:
   Vector2 GazeVectorSizeOnStart{2, 600};        // canvas units
   float GazeVectorIncreasingCoefficient = 100;  // canvas units per frame, until the line reaches the map's edge
-  Ref<RectTransform> DirectionVector;
+  Ref<RectTransform> HeadingLine;
   Ref<Animator> PositionMarkerAnimator;  // on the marker; has the clips "Interact" and "Rest"
   Ref<TransformGesture> Gesture;
-  Ref<RectTransform> MapScreenRect;  // has the map's height, and the offset by which a drag has moved the map
+  Ref<RectTransform> MapRect;  // has the map's height, and the offset by which a drag has moved the map
 
   void SetVisualState(CalibrationState state);
 
@@ -24,10 +24,10 @@ class LocationMarkerVisualAdapter : public Component {
   void OnEveryFrame() override;
 
  private:
-  void GestureChanged(GestureState now, GestureState before);
+  void UpdateMarkerSize(GestureState now, GestureState before);
 
   CalibrationState _currentState = CalibrationState::Position;
-  bool _isInteracting = false;
+  bool _isMarkerEnlarged = false;
 };
 
 }  // namespace plom

@@ -11,12 +11,13 @@
 namespace plom {
 namespace {
 
-// Puts the hint above the map in portrait, and beside the map in landscape.
+// Puts the hint near the top of the screen in portrait, and at the left edge in landscape.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
-    RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
+    RectOf(hint).PlaceAtAnchor({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - 7 * SCREEN_SPACING});
   else
-    RectOf(hint).Place({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
+    RectOf(hint).PlaceAtAnchor({0, 0.5f}, {150, 156},
+                               {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
 }
 
 }  // namespace
@@ -25,7 +26,7 @@ MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMas
 
 void MapMaskVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
   _currentState = state;
-  _rotationByCompass.reset();
+  _rotationOffsetByCompass.reset();
   SwitchOrientation(isPortrait);
 }
 
@@ -41,127 +42,130 @@ void MapMaskVisualAdapter::SwitchOrientation(bool isPortrait) {
 void MapMaskVisualAdapter::ToPositionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
-  for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(false);
-  PositionHint->SetActive(true);
-  PlaceHint(*PositionHint, _isPortrait);
-  const Vector2& size = MaskCanvasSizeOnPositionCalibration;
-  ShowMask(_isPortrait ? size : Vector2(size.y, size.x), 0, PositionCalibrationMapMask);
+  for (const auto& part : {DegreeRing, HeadingLine, SwipeToRotateLabel}) part->SetActive(false);
+  PositionStepHint->SetActive(true);
+  PlaceHint(*PositionStepHint, _isPortrait);
+  const Vector2& sizeInPortrait = MaskCanvasSizeOnPositionCalibration;
+  SetMapMask(_isPortrait ? sizeInPortrait : Vector2(sizeInPortrait.y, sizeInPortrait.x), 0, PositionCalibrationMapMask);
 }
 
 void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   ForceStopAllActions();
   MapMaskCanvas->Object().SetActive(true);
-  for (const auto& part : {DirectionCircle, DirectionVector, SwipeToRotateLabel}) part->SetActive(true);
-  PositionHint->SetActive(false);
+  for (const auto& part : {DegreeRing, HeadingLine, SwipeToRotateLabel}) part->SetActive(true);
+  PositionStepHint->SetActive(false);
   PlaceHint(*SwipeToRotateLabel, _isPortrait);
   const float y = _isPortrait ? DirectionMapMaskYPositionPortrait : DirectionMapMaskYPositionLandscape;
-  ShowMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
-  RectOf(*DirectionCircle).SetAnchoredPosition({0, y});
+  SetMapMask(Vector2(MaskCanvasSizeOnDirectionCalibration.x), y, DirectionCalibrationMapMask);
+  RectOf(*DegreeRing).SetAnchoredPosition({0, y});
   StartTimer("RotateScaleCircle", 0, MEASURE_CIRCLE_UPDATE_RATE, [this] {
-    if (DirectionCircle)
-      DirectionCircle->SetLocalRotation(Transformer->Get<RectTransformer>()->RotationTransform->LocalRotation());
+    if (DegreeRing) DegreeRing->SetLocalRotation(MaskedMap->Get<RectTransformer>()->RotationTransform->LocalRotation());
   });
-  Transformer->Get<TransformGesture>()->StateChanged.AddListener(this,
-                                                                 &MapMaskVisualAdapter::UpdateRotationListeningState);
+  MaskedMap->Get<TransformGesture>()->StateChanged.AddListener(this,
+                                                               &MapMaskVisualAdapter::UpdateRotationListeningState);
   _log->LogInfo("Start automatic rotation of the calibration map");
-  _automaticRotationRoutine = StartRoutine(RotateAutomatically());
+  _automaticRotationRoutine = StartRoutine(RotateMapAutomatically());
 }
 
 void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
   ForceStopAllActions();
-  for (const auto& hint : {PositionHint, SwipeToRotateLabel}) hint->SetActive(false);
+  for (const auto& hint : {PositionStepHint, SwipeToRotateLabel}) hint->SetActive(false);
   MapMaskCanvas->Object().SetActive(false);
 }
 
-void MapMaskVisualAdapter::ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
-  RectOf(*Transformer).SetSizeDelta(size).SetAnchoredPosition({0, y});
-  Transformer->Get<ImageGraphic>()->SetTexture(maskTexture);
-  Transformer->Get<Mask>()->UsesImageShape = maskTexture != nullptr;
+void MapMaskVisualAdapter::SetMapMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
+  RectOf(*MaskedMap).SetSizeDelta(size).SetAnchoredPosition({0, y});
+  MaskedMap->Get<ImageGraphic>()->SetTexture(maskTexture);
+  MaskedMap->Get<Mask>()->ClipsToImageShape = maskTexture != nullptr;
 }
 
 void MapMaskVisualAdapter::ForceStopAllActions() {
   CancelTimer("RotateScaleCircle");
-  if (Transformer)
-    Transformer->Get<TransformGesture>()->StateChanged.RemoveListener(
+  if (MaskedMap)
+    MaskedMap->Get<TransformGesture>()->StateChanged.RemoveListener(
         this, &MapMaskVisualAdapter::UpdateRotationListeningState);
   if (_automaticRotationRoutine.IsRunning())
     _log->LogInfo("Automatic rotation of the calibration map has been stopped");
   _automaticRotationRoutine.Stop();
-  EndPause();
+  EndRotationPause();
 }
 
-void MapMaskVisualAdapter::EndPause() {
-  _rotationDelayRoutine.Stop();
+void MapMaskVisualAdapter::EndRotationPause() {
+  _rotationPauseRoutine.Stop();
   _pauseMapRotation = false;
-  if (!_isTurnedByUser) _rotationByUser.reset();
+  if (!_isMapTurnedByUser) _rotationOffsetByUser.reset();
 }
 
-// Turns the map with the camera in each frame. Until the user has turned the map, also corrects its rotation if the
-// compass differs from it by more than MIN_CORRECTION_DEGREES.
-Routine MapMaskVisualAdapter::RotateAutomatically() {
-  SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
+// In each frame, turns the map with the camera. If the user has not turned the map, also corrects its rotation when the
+// compass differs from it by more than MIN_COMPASS_DIFFERENCE_DEGREES.
+Routine MapMaskVisualAdapter::RotateMapAutomatically() {
+  SceneObject& map = *MaskedMap->Get<RectTransformer>()->RotationTransform;
   const SceneObject& camera = MainCamera();
   while (true) {
-    if (!_pauseMapRotation && !_rotationByUser) {
-      const auto compass = SingletonOf<ICompassManager>().ReadCompass();
-      const float rotation = compass.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
-      if (!_rotationByCompass ||
-          std::abs(std::remainder(rotation - *_rotationByCompass, 360.0f)) > MIN_CORRECTION_DEGREES) {
-        const float startRotation = map.LocalEuler().z - camera.Heading(),
-                    difference = std::remainder(rotation - startRotation, 360.0f);
-        for (float seconds = 0; seconds < CORRECTION_SECONDS && !_pauseMapRotation;) {
+    if (!_pauseMapRotation && !_rotationOffsetByUser) {
+      const auto compassHeading = SingletonOf<ICompassManager>().ReadCompass();
+      const float measuredRotationOffset =
+          compassHeading.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
+      if (!_rotationOffsetByCompass || std::abs(std::remainder(measuredRotationOffset - *_rotationOffsetByCompass,
+                                                               360.0f)) > MIN_COMPASS_DIFFERENCE_DEGREES) {
+        const float startRotationOffset = map.LocalEuler().z - camera.Heading(),
+                    rotationDifference = std::remainder(measuredRotationOffset - startRotationOffset, 360.0f);
+        for (float elapsedSeconds = 0; elapsedSeconds < COMPASS_CORRECTION_SECONDS && !_pauseMapRotation;) {
           co_yield NextFrame{};
-          seconds += static_cast<float>(CurrentClock().FrameDelta());
-          const float progress = std::min(seconds / CORRECTION_SECONDS, 1.0f);
-          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + startRotation + difference * progress});
+          elapsedSeconds += static_cast<float>(CurrentClock().FrameDelta());
+          const float progress = std::min(elapsedSeconds / COMPASS_CORRECTION_SECONDS, 1.0f);
+          if (!_pauseMapRotation)
+            map.SetLocalEuler({0, 0, camera.Heading() + startRotationOffset + rotationDifference * progress});
         }
-        _rotationByCompass = rotation;
+        _rotationOffsetByCompass = measuredRotationOffset;
       }
     }
-    const auto rotation = _rotationByUser ? _rotationByUser : _rotationByCompass;
-    if (!_pauseMapRotation && rotation) map.SetLocalEuler({0, 0, camera.Heading() + *rotation});
+    const auto appliedRotationOffset = _rotationOffsetByUser ? _rotationOffsetByUser : _rotationOffsetByCompass;
+    if (!_pauseMapRotation && appliedRotationOffset)
+      map.SetLocalEuler({0, 0, camera.Heading() + *appliedRotationOffset});
     co_yield NextFrame{};
   }
 }
 
 void MapMaskVisualAdapter::ResumeMapRotation() {
-  EndPause();
-  _rotationByCompass.reset();
+  EndRotationPause();
+  _rotationOffsetByCompass.reset();
   SwipeToRotateLabel->SetActive(true);
 }
 
 void MapMaskVisualAdapter::FollowCompass() {
-  _isTurnedByUser = false;
-  _rotationByUser.reset();
+  _isMapTurnedByUser = false;
+  _rotationOffsetByUser.reset();
   if (_currentState == CalibrationState::Direction) ResumeMapRotation();
 }
 
 void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
   if (now == GestureState::Began) {
-    _isUserTurning = Transformer->Get<TransformGesture>()->Pointers().size() == 1;  // two pointers zoom
+    _isUserTurningMap = MaskedMap->Get<TransformGesture>()->Pointers().size() == 1;  // with two fingers, the user zooms
     return;
   }
-  _rotationDelayRoutine.Stop();
+  _rotationPauseRoutine.Stop();
   if (now == GestureState::Possible || now == GestureState::Changed) {
     _pauseMapRotation = true;
     SwipeToRotateLabel->SetActive(false);
   } else {
-    StoreRotation();
-    _rotationDelayRoutine = StartRoutine(CountRotationDelay());
+    StoreMapRotation();
+    _rotationPauseRoutine = StartRoutine(ResumeRotationAfterPause());
   }
 }
 
-// Stores how the user has turned the map. Ignores the user's rotation while tracking does not work, because the
-// camera's heading is then unknown.
-void MapMaskVisualAdapter::StoreRotation() {
-  const bool isTurned = std::exchange(_isUserTurning, false), isTracking = IsTrackingUsable();
-  const float rotation = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
-  if (isTracking && (isTurned || !_isTurnedByUser)) _rotationByUser = rotation - MainCamera().Heading();
-  _isTurnedByUser |= isTurned && isTracking;
-  _pauseMapRotation = !_rotationByUser || (isTurned && !isTracking);
+// Stores the map's rotation after a touch, but a zoom does not replace a rotation by the user. If tracking does not
+// work, the camera's heading is unknown, so a rotation by the user is ignored.
+void MapMaskVisualAdapter::StoreMapRotation() {
+  const bool hasUserTurnedMap = std::exchange(_isUserTurningMap, false), isTracking = IsTrackingUsable();
+  const float mapRotation = MaskedMap->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
+  if (isTracking && (hasUserTurnedMap || !_isMapTurnedByUser))
+    _rotationOffsetByUser = mapRotation - MainCamera().Heading();
+  _isMapTurnedByUser |= hasUserTurnedMap && isTracking;
+  _pauseMapRotation = !_rotationOffsetByUser || (hasUserTurnedMap && !isTracking);
 }
 
-Routine MapMaskVisualAdapter::CountRotationDelay() {
+Routine MapMaskVisualAdapter::ResumeRotationAfterPause() {
   co_yield Seconds{ROTATION_PAUSE_SECONDS};
   ResumeMapRotation();
 }

@@ -1,6 +1,6 @@
-// Controls which part of the calibration map is visible: the whole screen while the user chooses a position, then a
-// disc at the bottom. In the disc, the map follows the compass until the user turns it. After this, it turns with the
-// camera, even if the user goes back a step in between.
+// Sets the visible part of the calibration map: the whole screen in the position step, a disc in the direction step. In
+// the disc, the map turns with the camera, and the compass corrects its rotation. Once the user has turned the map, it
+// ignores the compass until FollowCompass() is called.
 #pragma once
 
 #include "CalibrationState.h"
@@ -14,28 +14,28 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  // After a touch that has not turned the map, the map ignores the compass for this time.
+  // How long the map ignores the compass after a touch that has not turned the map.
   static constexpr double ROTATION_PAUSE_SECONDS = 3;
-  static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
+  static constexpr float COMPASS_CORRECTION_SECONDS = 0.3f, MIN_COMPASS_DIFFERENCE_DEGREES = 4;
 
   MapMaskVisualAdapter();
 
   TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // null: the whole rectangle is visible
-  // In canvas units. The size for the position step is that for portrait: in landscape, width and height are swapped.
+  // Sizes of the visible part, in canvas units. In the position step, width and height are swapped in landscape.
   Vector2 MaskCanvasSizeOnPositionCalibration{375, 667};
   Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
   float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
   Ref<Canvas> MapMaskCanvas;
-  Ref<SceneObject> Transformer;  // has the mask and the map's gesture
-  Ref<SceneObject> DirectionCircle, DirectionVector, SwipeToRotateLabel;
-  Ref<SceneObject> PositionHint;  // text for the position step
+  Ref<SceneObject> MaskedMap;  // has the mask and the map's gesture
+  Ref<SceneObject> DegreeRing, HeadingLine, SwipeToRotateLabel;
+  Ref<SceneObject> PositionStepHint;  // text for the position step
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void ResumeMapRotation();  // at once, without the usual pause after a touch
+  void ResumeMapRotation();  // ends the pause after a touch, so that the map turns automatically again
   void FollowCompass();      // even if the user has turned the map
-  bool IsTurnedByUser() const { return _isTurnedByUser; }
-  void ForceStopAllActions();
+  bool IsMapTurnedByUser() const { return _isMapTurnedByUser; }
+  void ForceStopAllActions();  // stops the automatic rotation
 
   void OnDestroyed() override { ForceStopAllActions(); }
 
@@ -43,22 +43,24 @@ class MapMaskVisualAdapter : public Component {
   void ToPositionCalibration();
   void ToPlomDirectionCalibration();
   void ToWalkDirectionCalibration();
-  void ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture);
+  void SetMapMask(const Vector2& size, float y, const TexturePtr& maskTexture);
+  // Pauses the automatic rotation while the user touches the map.
   void UpdateRotationListeningState(GestureState now, GestureState before);
-  void StoreRotation();
-  void EndPause();
-  Routine RotateAutomatically();
-  Routine CountRotationDelay();
+  void StoreMapRotation();
+  void EndRotationPause();
+  Routine RotateMapAutomatically();
+  Routine ResumeRotationAfterPause();
 
   const LogPtr _log;
   CalibrationState _currentState = CalibrationState::Position;
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
-  bool _isUserTurning = false;              // the user is turning the map now
-  bool _isTurnedByUser = false;             // true: the map ignores the compass; false: follows it again after a pause
-  std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
-  std::optional<float> _rotationByCompass;  // map rotation minus camera heading by the compass, in this step
-  RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
+  bool _isUserTurningMap = false;
+  bool _isMapTurnedByUser = false;  // if true, the map ignores the compass
+  // Both offsets are the map's rotation minus the camera's heading, in degrees.
+  std::optional<float> _rotationOffsetByUser;     // after the user's last touch
+  std::optional<float> _rotationOffsetByCompass;  // after the last correction by the compass
+  RoutineHandle _automaticRotationRoutine, _rotationPauseRoutine;
 };
 
 }  // namespace plom

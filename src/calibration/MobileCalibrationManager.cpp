@@ -22,15 +22,17 @@ namespace plom {
 namespace {
 
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
-constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
+constexpr double MAX_MAP_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
 
-// True if the phone's position can be computed from this fix. Tracking must not have been interrupted since it was
+// True if the phone's position can be computed from this fix. Tracking must not have restarted since the fix was
 // measured, nor since the user left the receiver behind.
 bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
 
-std::string TextOf(const Vector3& vector) { return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z); }
+std::string VectorText(const Vector3& vector) {
+  return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z);
+}
 
 }  // namespace
 
@@ -45,10 +47,10 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   _gnssManager = &SingletonOf<IGnssManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
 
-  const ApplicationOptionsViewModel options = services.ApplicationOptionsManager->GetOptions();
-  _directionCalibration = options.DirectionCalibration;
-  _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = options.GnssMode;
-  ReadMapOptions();
+  const ApplicationOptionsViewModel applicationOptions = services.ApplicationOptionsManager->GetOptions();
+  _directionCalibration = applicationOptions.DirectionCalibration;
+  _gnssMode = Controller->ToolbarAdapter->CurrentGnssMode = applicationOptions.GnssMode;
+  ApplyMapProviderOption();
   CalibrationMenuOptionsController->Initialize(services.ApplicationOptionsManager);
   CalibrationMenuOptionsController->MapProviderChangedEvent.AddListener(this, [this](MapProvider) { RebuildMap(); });
   Controller->Initialize({.GnssManager = _gnssManager.Get(),
@@ -59,64 +61,66 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
                           .AntennaOffsetDetector = services.AntennaOffsetDetector,
                           .DebugState = services.DebugState});
   Controller->DirectionCalibrationController->DetectedDirectionEvent.AddListener(
-      this, &MobileCalibrationManager::DirectionDetected);
-  Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
+      this, &MobileCalibrationManager::FinishWithWalkResult);
+  Controller->MapTouchArea->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
-    const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
-    // only a drag in the position step chooses a position
-    if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;
-    _isPositionKnown = _isPositionBetterThanFix = true;
+    const bool isZooming = Controller->MapTouchArea->Get<TransformGesture>()->Pointers().size() > 1;
+    // Only a drag with one finger in the position step chooses a position.
+    if (!_fsm.IsInState(State::MapPositionCalibration) || isZooming) return;
+    _isUserPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
   });
-  Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
-    if (_isPositionKnown && _isPositionBetterThanFix)
+  Controller->MapTouchArea->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
+    if (_isUserPositionKnown && _isPositionBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
   // After a new origin of tracking, position and heading are unknown: the user may have driven somewhere else.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
-    _isMapTouched = _isPositionKnown = false;
+    _isMapTouched = _isUserPositionKnown = false;
     _pathStart.reset();
-    // the result is no longer reliable, but may still have to be reported
-    _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
+    // The result may not have been reported yet, so this marks it as unreliable.
+    _calibrationResult.IsPositionReliable = _calibrationResult.IsHeadingReliable = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
-  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this,
-                                                                [this] { _isMapTouched = _isPositionKnown = false; });
+  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(
+      this, [this] { _isMapTouched = _isUserPositionKnown = false; });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
-    Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
+    Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, applicationOptions.MeasurementSystem,
                                             services.GnssBubbleStateController);
-    Controller->AccuracyBubbles->SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+    Controller->AccuracyBubbles->SetAccuracyBubblesVisible(applicationOptions.IsAccuracyGnssInfoEnabled);
   }
   if (_gnssMode == GnssMode::ExternalOnly) {
     _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
-    _receiverConnectedAt = CurrentClock().MonotonicSeconds();
-    constexpr double PERIOD = 0.2;  // seconds
-    StartTimer("UpdateReceiverNotice", PERIOD, PERIOD, [this] { UpdateReceiverNotice(); });
+    _receiverLastConnectedAt = CurrentClock().MonotonicSeconds();
+    constexpr double NOTICE_UPDATE_SECONDS = 0.2;
+    StartTimer("UpdateReceiverNotice", NOTICE_UPDATE_SECONDS, NOTICE_UPDATE_SECONDS,
+               [this] { UpdateReceiverNotice(); });
   }
   BuildStateMachine();
 }
 
 void MobileCalibrationManager::BuildStateMachine() {
-  const auto menu = [](void (CalibrationMenuController::*action)()) {
+  const auto createMenuAction = [](void (CalibrationMenuController::*action)()) {
     return [action](MobileCalibrationManager& manager) { (*manager.Controller.*action)(); };
   };
   using Menu = CalibrationMenuController;
   _fsm.CreateState(State::Idle);
   _fsm.CreateState(State::MapPositionCalibration)
-      .Enter(menu(&Menu::StartMapPositionCalibration))
-      .Exit(menu(&Menu::EndMapPositionCalibration));
+      .Enter(createMenuAction(&Menu::StartMapPositionCalibration))
+      .Exit(createMenuAction(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // the path walked until now stays as it is: the scene's heading is more reliable than the map's rotation
+    // In this step, MoveMapWithUser() uses the map's rotation as the user's heading. If this function has used the
+    // more reliable heading of the scene until now, starts a new path, so that the old path keeps its direction.
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
-      .Enter(menu(&Menu::StartWalkDirectionCalibration))
-      .Exit(menu(&Menu::StopWalkDirectionCalibration));
+      .Enter(createMenuAction(&Menu::StartWalkDirectionCalibration))
+      .Exit(createMenuAction(&Menu::StopWalkDirectionCalibration));
   _fsm.CreateState(State::Exit).Enter(&MobileCalibrationManager::FinishCalibration);
 
-  const auto sendTelemetry = [](std::string_view event) {
+  const auto createTelemetryAction = [](std::string_view event) {
     return [event](MobileCalibrationManager&) { Telemetry::Instance().Send(event); };
   };
   _fsm.AddTransition(State::Idle, Event::PositionCalibration, State::MapPositionCalibration);
@@ -124,26 +128,27 @@ void MobileCalibrationManager::BuildStateMachine() {
   _fsm.AddTransition(State::Idle, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   _fsm.AddTransition(State::MapPositionCalibration, Event::CalibrationSkiped, State::Exit);
   _fsm.AddTransition(State::MapPositionCalibration, Event::PositionsConfirmed, State::PlomDirectionCalibration,
-                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
+                     createTelemetryAction(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::WalkDirectionCalibration, State::WalkDirectionCalibration);
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::PositionCalibration, State::MapPositionCalibration,
-                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
+                     createTelemetryAction(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
   _fsm.AddTransition(State::WalkDirectionCalibration, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   for (const State step : {State::PlomDirectionCalibration, State::WalkDirectionCalibration})
-    for (const Event end : {Event::CalibrationSkiped, Event::CalibrationFinished})
-      _fsm.AddTransition(step, end, State::Exit);
+    for (const Event endEvent : {Event::CalibrationSkiped, Event::CalibrationFinished})
+      _fsm.AddTransition(step, endEvent, State::Exit);
   StartRoutine(_fsm.StartFsm());
 }
 
-// Ignores the custom map provider in the options if the company no longer has it.
-void MobileCalibrationManager::ReadMapOptions() {
-  const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
-  const auto& offered = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
-  const bool isOffered = options.CustomMapProvider && std::ranges::any_of(offered, [&](const auto& provider) {
-                           return Guid::Parse(provider.first) == options.CustomMapProvider;
-                         });
-  _mapProvider = options.MapProvider;
-  _customMapProvider = isOffered ? options.CustomMapProvider : std::nullopt;
+// Reads the map provider from the options. Ignores a custom provider if the company no longer has it.
+void MobileCalibrationManager::ApplyMapProviderOption() {
+  const ApplicationOptionsViewModel applicationOptions = _services.ApplicationOptionsManager->GetOptions();
+  const auto& offeredMapProviders = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
+  const bool isCustomProviderOffered =
+      applicationOptions.CustomMapProvider && std::ranges::any_of(offeredMapProviders, [&](const auto& provider) {
+        return Guid::Parse(provider.first) == applicationOptions.CustomMapProvider;
+      });
+  _mapProvider = applicationOptions.MapProvider;
+  _customMapProvider = isCustomProviderOffered ? applicationOptions.CustomMapProvider : std::nullopt;
 }
 
 // ---- the start ----
@@ -156,14 +161,15 @@ MobileCalibrationManager::Event MobileCalibrationManager::GetCalibrationEvent() 
 
 void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
-  const LocationEstimate estimate = LocateUser();
-  const bool hasScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPositionKnown = hasScene && estimate.Source != LocationSource::None;
-  _isPositionBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
-  ShowStart(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
-            static_cast<float>(FindUserHeading()));
-  StartRoutine(FollowFixes());
-  StartRoutine(FollowPath());
+  const LocationEstimate locationEstimate = LocateUser();
+  const bool isScenePlaced = !isFirstCalibration || locationEstimate.Source == LocationSource::Scene;
+  _isUserPositionKnown = isScenePlaced && locationEstimate.Source != LocationSource::None;
+  _isPositionBetterThanFix = isScenePlaced && locationEstimate.Source != LocationSource::Gnss;
+  ShowStartPosition(
+      isScenePlaced ? locationEstimate.Position.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+      static_cast<float>(FindUserHeading()));
+  StartRoutine(MoveMapToBetterFixes());
+  StartRoutine(MoveMapWithUser());
   TriggerEvent(GetCalibrationEvent());
 }
 
@@ -172,58 +178,65 @@ void MobileCalibrationManager::SendStartTelemetry(const GeoCoordinate& position)
   _log->LogInfoFormat("StartCalibration coordinates {0}", position);
 }
 
-void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float azimuth) {
+void MobileCalibrationManager::ShowStartPosition(const GeoCoordinate& position, float azimuth) {
   SendStartTelemetry(position);
   RenderCalibrationMap(position, azimuth);
   ShowApproximatePosition(position);
 }
 
-// Moves the map to better fixes until the user touches the map. The first fix may take a while after unlocking.
-Routine MobileCalibrationManager::FollowFixes() {
-  constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step would reset a rotation that is set now
-  for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
+// Moves the map to fixes that are better than its position, while the user has not touched the map. Repeats this,
+// because the first fix may arrive late, for example after the phone was unlocked.
+Routine MobileCalibrationManager::MoveMapToBetterFixes() {
+  constexpr double FIX_UPDATE_SECONDS = 0.5;
+  // Waits until the calibration's first step has started, because the start of the position step resets the map's
+  // rotation.
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};
+  for (bool isStartTelemetrySent = !_isFirstCalibration;; co_yield Seconds{FIX_UPDATE_SECONDS}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
-    if (!std::exchange(isStartReported, true)) SendStartTelemetry(PhonePosition(fix));
-    if (!_isMapTouched && IsMapShown()) MoveMapToFix(fix);
+    if (!std::exchange(isStartTelemetrySent, true)) SendStartTelemetry(PhonePosition(fix));
+    if (!_isMapTouched && IsMapShown()) MoveMapIfFixBetter(fix);
   }
 }
 
-// Moves the map with the user's steps, while they choose their position and while they turn the map.
-Routine MobileCalibrationManager::FollowPath() {
+// Moves the map by the path that the user walks, in the position step and in the direction step.
+Routine MobileCalibrationManager::MoveMapWithUser() {
   for (;; co_yield NextFrame{}) {
-    const bool isDragged = Controller->RectTransformer().State() != TransformerState::Idle;  // the user drags the map
-    if (!IsMapShown() || isDragged || !IsTrackingUsable()) continue;
-    const Vector3 position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-    if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), position};
-    const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
-    const float heading = isTurning ? MapRotation() : static_cast<float>(FindUserHeading());
-    const Vector3 path =
-        FromEuler({0, heading - MainCamera().Heading(), 0}) * (position - _pathStart->PositionWithoutJumps);
-    CentreMap(
-        *_mapPositionController, Controller->RectTransformer(),
-        _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(path.z, path.x, 0, _pathStart->MapCentre.Latitude));
+    const bool isMapDragged = Controller->RectTransformer().State() != TransformerState::Idle;
+    if (!IsMapShown() || isMapDragged || !IsTrackingUsable()) continue;
+    const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+    if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), phonePosition};
+    const bool isDirectionStep = _fsm.IsInState(State::PlomDirectionCalibration);
+    const float userHeading = isDirectionStep ? MapRotation() : static_cast<float>(FindUserHeading());
+    const Vector3 movementSinceStart =
+        FromEuler({0, userHeading - MainCamera().Heading(), 0}) * (phonePosition - _pathStart->PositionWithoutJumps);
+    CentreMap(*_mapPositionController, Controller->RectTransformer(),
+              _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(movementSinceStart.z, movementSinceStart.x, 0,
+                                                                        _pathStart->MapCentre.Latitude));
   }
 }
 
-// Moves the map to the fix if the map has no good position yet, or if a reliable fix is far away from it. Ignores the
-// fix if the scene's position is reliable, except at the first calibration. If the receiver was left behind, its
-// position is only used while the map has no good one.
-void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
+// Ignores the fix if the scene's position is reliable, except at the first calibration. If the fix is not ignored,
+// moves the map to the fix in two cases:
+// - The map's position is only a default location, or comes from an unreliable fix or estimate.
+// - The phone can be located by the fix, and is farther from the map's position than the possible errors.
+void MobileCalibrationManager::MoveMapIfFixBetter(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
-  const GeoCoordinate position = PhonePosition(fix);
-  const double distance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
-  const auto& phone = SingletonOf<PhoneLocator>();
-  const double leftReceiverRange = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
-  const bool isFarAway =
-      CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
-  if (!isFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
-  // reads the compass for each fix, because the compass may need some seconds to start
-  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPosition(position, heading, CanLocatePhone(fix));
+  const GeoCoordinate phonePosition = PhonePosition(fix);
+  const double distanceFromMapCentre =
+      GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), phonePosition);
+  const auto& phoneLocator = SingletonOf<PhoneLocator>();
+  const double maxReceiverDistance =
+      phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_CONNECTION_METRES : 0;
+  const bool isFixFarAway =
+      CanLocatePhone(fix) &&
+      distanceFromMapCentre > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
+  if (!isFixFarAway && (_isUserPositionKnown || _isPositionBetterThanFix)) return;
+  // Reads the compass for each fix, because the compass may need some seconds to start.
+  const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  ShowPositionOnMap(phonePosition, compassHeading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
-    Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
+    Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, compassHeading});
 }
 
 // ---- the map ----
@@ -232,7 +245,7 @@ GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix, doubl
   return SingletonOf<PhoneLocator>().LocatePhone(fix, heading).IgnoreAltitude();
 }
 
-// While the user turns the map, its rotation is the best estimate of their heading.
+// Returns the phone's position by this fix. In the direction step, uses the map's rotation as the user's heading.
 GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix) const {
   return PhonePosition(fix, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : FindUserHeading());
 }
@@ -251,19 +264,19 @@ void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& locatio
 // Draws a circle with a radius of ten metres round the position.
 void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& position) {
   _currentApproximateCoordinates = position;
-  const GeoCoordinate radius =
+  const GeoCoordinate eastOffset =
       GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, position.Latitude);
-  const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(position);
-  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(position + radius);
-  Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(middle, edge)));
-  Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(middle, 0));
+  const Vector2 circleCentre = _mapPositionController->GeoToLocalCoordinates(position);
+  const Vector2 circleEdge = _mapPositionController->GeoToLocalCoordinates(position + eastOffset);
+  Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(circleCentre, circleEdge)));
+  Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(circleCentre, 0));
 }
 
 void MobileCalibrationManager::RebuildMap() {
-  ReadMapOptions();
-  const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
-  RenderCalibrationMap(middle, MapRotation());
-  ShowApproximatePosition(middle);
+  ApplyMapProviderOption();
+  const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
+  RenderCalibrationMap(mapCentre, MapRotation());
+  ShowApproximatePosition(mapCentre);
 }
 
 void MobileCalibrationManager::ConfirmPositionButtonClicked() {
@@ -274,8 +287,8 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 void MobileCalibrationManager::DoneButtonClicked() {
   if (CheckTracking()) return CalibrationFinished();
   Controller->MapMaskAdapter->ResumeMapRotation();
-  _trackingNotification.Stop();
-  _trackingNotification = StartRoutine(NotifyWhenTrackingWorks());
+  _trackingNotificationRoutine.Stop();
+  _trackingNotificationRoutine = StartRoutine(NotifyWhenTrackingWorks());
 }
 
 // Shows a message when tracking works again: the user may have turned round while it was lost, so they must check the
@@ -289,91 +302,95 @@ Routine MobileCalibrationManager::NotifyWhenTrackingWorks() {
 // Moves the map to the fix. Without a fix, moves it to the estimated position, and the next fix may move it again.
 void MobileCalibrationManager::GpsButtonClicked() {
   if (!IsMapShown()) return;
-  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   const GnssData fix = _gnssManager->ReadGnss();
   if (fix.IsValid()) {
     _isMapTouched = true;
-    return ShowPosition(PhonePosition(fix), heading, CanLocatePhone(fix));
+    return ShowPositionOnMap(PhonePosition(fix), compassHeading, CanLocatePhone(fix));
   }
-  const LocationEstimate estimate = LocateUser();
-  ShowPosition(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
+  const LocationEstimate locationEstimate = LocateUser();
+  ShowPositionOnMap(locationEstimate.Position.IgnoreAltitude(), compassHeading,
+                    locationEstimate.Source != LocationSource::None);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
-  const auto position = FindCompanyLocation();
-  if (!position) return;
+  const auto companyLocation = FindCompanyLocation();
+  if (!companyLocation) return;
   _isMapTouched = true;
-  _isPositionKnown = _isPositionBetterThanFix = false;
+  _isUserPositionKnown = _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
-  MoveMapTo(*position, 0);
+  MoveMapTo(*companyLocation, 0);
   ShowApproximatePosition(_currentApproximateCoordinates);
 }
 
 void MobileCalibrationManager::StickToGps(const GnssData& fix) {
-  if (IsMapShown() && fix.IsValid()) ShowPosition(PhonePosition(fix), 0, true);
+  if (IsMapShown() && fix.IsValid()) ShowPositionOnMap(PhonePosition(fix), 0, true);
 }
 
 bool MobileCalibrationManager::IsMapShown() const {
   return _fsm.IsInState(State::MapPositionCalibration) || _fsm.IsInState(State::PlomDirectionCalibration);
 }
 
-void MobileCalibrationManager::ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown) {
+void MobileCalibrationManager::ShowPositionOnMap(const GeoCoordinate& position, float azimuth,
+                                                 bool isUserPositionKnown) {
   MoveMapTo(position, azimuth);
   ShowApproximatePosition(position);
-  _isPositionKnown = isPositionKnown;
+  _isUserPositionKnown = isUserPositionKnown;
   _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
 
-// Moves the map to a position. If it is far away, redraws the map, and also rotates it unless the user is turning it.
+// Moves the map to a position. If the position is far away, redraws the map with the azimuth at the top. In the
+// direction step, the map keeps its rotation.
 void MobileCalibrationManager::MoveMapTo(const GeoCoordinate& target, float azimuth) {
   _pathStart.reset();
-  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, MAX_MOVE_METRES))
+  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, MAX_MAP_MOVE_METRES))
     return CentreMap(*_mapPositionController, Controller->RectTransformer(), target);
   RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : azimuth);
 }
 
 // ---- the receiver ----
 
-// Shows a notice while the walk waits for the receiver. In all steps, the notice advises the user to check the receiver
-// after 30 seconds in the foreground without a connection.
+// Shows a notice in two cases:
+// - The receiver has not been connected for 30 seconds in the foreground. The notice advises the user to check it.
+// - The walk waits for the receiver.
 void MobileCalibrationManager::UpdateReceiverNotice() {
   constexpr double CONNECTION_TIMEOUT = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverConnectedAt = now;
-  if (std::min(now - _receiverConnectedAt, Engine::Current().SecondsInForeground()) >= CONNECTION_TIMEOUT)
+  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverLastConnectedAt = now;
+  if (std::min(now - _receiverLastConnectedAt, Engine::Current().SecondsInForeground()) >= CONNECTION_TIMEOUT)
     return _receiverNotice.Show(Format(Localise("SystemMessages/notice_with_advice"),
                                        Localise("SystemMessages/receiver_is_silent"),
                                        Localise("SystemMessages/find_other_receiver")));
-  const bool isWaiting = Controller->DirectionCalibrationController->IsWaitingForReceiver();
-  _receiverNotice.Show(isWaiting ? Localise("Calibration/wait_for_receiver") : "");
+  const bool isWalkWaiting = Controller->DirectionCalibrationController->IsWaitingForReceiver();
+  _receiverNotice.Show(isWalkWaiting ? Localise("Calibration/wait_for_receiver") : "");
 }
 
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // keeps a reliable scene as it is, and only closes the screen
+  // A reliable scene needs no new calibration, so this only closes the screen.
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = false,
-                        .IsHeadingKnown = false};
-  if (_gnssMode == GnssMode::Internal)  // no receiver will correct the scene later
+                        .IsPositionReliable = false,
+                        .IsHeadingReliable = false};
+  if (_gnssMode == GnssMode::Internal)  // warns the user, because no receiver will correct the scene later
     NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
 }
 
-void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
+void MobileCalibrationManager::FinishWithWalkResult(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
   _positionAfterWalk = PhonePosition(fix, azimuth);
-  _isPositionKnown = true;
+  _isUserPositionKnown = true;
   CalibrationFinished();
 }
 
 // True if the current fix agrees with the position on the map.
-bool MobileCalibrationManager::IsConfirmedByFix() const {
+bool MobileCalibrationManager::IsPositionConfirmedByFix() const {
   const GnssData fix = _gnssManager->ReadGnss();
   return fix.IsValid() && CanLocatePhone(fix) &&
          GpsUtils::GetDistance(GetPosition(), PhonePosition(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
@@ -381,14 +398,14 @@ bool MobileCalibrationManager::IsConfirmedByFix() const {
 
 void MobileCalibrationManager::CalibrationFinished() {
   const SceneObject& camera = MainCamera();
-  const bool isHeadingKnown = _fsm.IsInState(State::WalkDirectionCalibration) ||
-                              Controller->MapMaskAdapter->IsTurnedByUser() ||
-                              FindHeadingSource() != HeadingSource::None;
+  const bool isHeadingReliable = _fsm.IsInState(State::WalkDirectionCalibration) ||
+                                 Controller->MapMaskAdapter->IsMapTurnedByUser() ||
+                                 FindHeadingSource() != HeadingSource::None;
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = _isPositionKnown || IsConfirmedByFix(),
-                        .IsHeadingKnown = isHeadingKnown};
+                        .IsPositionReliable = _isUserPositionKnown || IsPositionConfirmedByFix(),
+                        .IsHeadingReliable = isHeadingReliable};
   TriggerEvent(Event::CalibrationFinished);
 }
 
@@ -403,21 +420,21 @@ double MobileCalibrationManager::GetAzimut() const {
 }
 
 void MobileCalibrationManager::FinishCalibration() {
-  const CalibrationResult result = _calibrationResult;  // a copy: a listener may close the screen
-  const GnssMode mode = _gnssMode;
-  OnCalibrationFinished.Invoke(result);
+  const CalibrationResult calibrationResult = _calibrationResult;  // a copy: a listener may close the screen
+  const GnssMode gnssMode = _gnssMode;
+  OnCalibrationFinished.Invoke(calibrationResult);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
-                             {{"location", ToText(result.GnssData.Location)},
-                              {"azimuth", Format("{0:0.000}", result.GnssData.Azimuth)},
-                              {"userPosition", TextOf(result.UserPosition)},
-                              {"userRotation", TextOf(result.UserRotation)},
-                              {"gnssModeValue", std::to_string(static_cast<int>(mode))},
-                              {"gnssMode", ToText(mode)}});
+                             {{"location", ToText(calibrationResult.GnssData.Location)},
+                              {"azimuth", Format("{0:0.000}", calibrationResult.GnssData.Azimuth)},
+                              {"userPosition", VectorText(calibrationResult.UserPosition)},
+                              {"userRotation", VectorText(calibrationResult.UserRotation)},
+                              {"gnssModeValue", std::to_string(static_cast<int>(gnssMode))},
+                              {"gnssMode", ToText(gnssMode)}});
 }
 
 void MobileCalibrationManager::OnDisabled() {
   _receiverNotice.Hide();
-  if (auto* phone = FindComponent<PhoneLocator>()) phone->OnPreviewCancelled();
+  if (auto* phoneLocator = FindComponent<PhoneLocator>()) phoneLocator->OnPreviewCancelled();
   if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // null while the screen is being destroyed
 }
 

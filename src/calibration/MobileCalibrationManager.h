@@ -17,7 +17,7 @@ struct CalibrationServices {
   std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
   std::shared_ptr<BaseApplicationOptionsManager> ApplicationOptionsManager;
   std::shared_ptr<const plom::DebugState> DebugState;
-  // Both are only for the accuracy bubbles. If one is missing, there are no bubbles.
+  // Optional: only the bubbles that show the receiver's accuracy need these two services.
   LocationCorrectorsOrchestratorWrapper* LocationCorrectors = nullptr;
   std::shared_ptr<plom::GnssBubbleStateController> GnssBubbleStateController;
 };
@@ -61,12 +61,12 @@ class MobileCalibrationManager : public Component {
   CalibrationFinishedEvent OnCalibrationFinished;
   CalibrationCanceledEvent OnCalibrationCanceled;
 
-  // Called by the application, in this order. Init() throws std::invalid_argument if TimeMachine, AntennaOffsetDetector
-  // or ApplicationOptionsManager is missing.
+  // The application calls Init() first, then StartCalibration(). Init() throws std::invalid_argument if TimeMachine,
+  // AntennaOffsetDetector or ApplicationOptionsManager is missing.
   void Init(const CalibrationServices& services);
   void StartCalibration(bool isFirstCalibration);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) { Controller->UpdateDebugState(std::move(state)); }
-  State CurrentState() const { return _fsm.GetCurrentState(); }
+  State CurrentStep() const { return _fsm.GetCurrentState(); }
 
   // Called when the user taps a button.
   void ConfirmPositionButtonClicked();
@@ -86,17 +86,17 @@ class MobileCalibrationManager : public Component {
 
   void BuildStateMachine();
   void TriggerEvent(Event event) { _fsm.TriggerEvent(event, false); }
-  Event GetCalibrationEvent() const;
-  void ReadMapOptions();
+  Event GetCalibrationEvent() const;  // returns the event that starts the first step
+  void ApplyMapProviderOption();
 
   void SendStartTelemetry(const GeoCoordinate& position);
-  void ShowStart(const GeoCoordinate& position, float azimuth);
-  Routine FollowFixes();
-  Routine FollowPath();
-  void MoveMapToFix(const GnssData& fix);
-  void StickToGps(const GnssData& fix);
+  void ShowStartPosition(const GeoCoordinate& position, float azimuth);
+  Routine MoveMapToBetterFixes();
+  Routine MoveMapWithUser();
+  void MoveMapIfFixBetter(const GnssData& fix);
+  void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;
-  void ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
+  void ShowPositionOnMap(const GeoCoordinate& position, float azimuth, bool isUserPositionKnown);
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void ShowApproximatePosition(const GeoCoordinate& position);
@@ -106,11 +106,11 @@ class MobileCalibrationManager : public Component {
   float MapRotation() const;  // degrees
 
   void UpdateReceiverNotice();
-  void DirectionDetected(double azimuth, const GnssData& fix);
+  void FinishWithWalkResult(double azimuth, const GnssData& fix);
   Routine NotifyWhenTrackingWorks();
-  bool IsConfirmedByFix() const;
-  void CalibrationFinished();
-  void FinishCalibration();
+  bool IsPositionConfirmedByFix() const;
+  void CalibrationFinished();  // stores the result, and starts the step Exit
+  void FinishCalibration();    // reports the result. Called when the step Exit starts
   GeoCoordinate GetPosition() const;
   double GetAzimut() const;
 
@@ -123,20 +123,20 @@ class MobileCalibrationManager : public Component {
   DirectionCalibration _directionCalibration = DirectionCalibration::Walk;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  MapPositionPtr _mapPositionController;  // converts coordinates of the current map
-  GeoCoordinate _currentApproximateCoordinates;
+  MapPositionPtr _mapPositionController;         // converts coordinates of the current map
+  GeoCoordinate _currentApproximateCoordinates;  // centre of the circle on the map
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;     // until the user touches the map, it follows the fixes
-  bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
-  // true if the map's centre comes from the scene or the user: only a fix that is far away may replace it
+  bool _isMapTouched = false;         // by a gesture or a button. If true, MoveMapToBetterFixes() does not move the map
+  bool _isUserPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
+  // true if the map's centre comes from the scene or the user. Then, MoveMapToBetterFixes() ignores nearby fixes
   bool _isPositionBetterThanFix = false;
   struct PathStart {
     GeoCoordinate MapCentre;
     Vector3 PositionWithoutJumps;
   };
-  std::optional<PathStart> _pathStart;  // start of the path that the map follows
-  RoutineHandle _trackingNotification;
-  double _receiverConnectedAt = 0;  // monotonic seconds
+  std::optional<PathStart> _pathStart;  // start of the path by which MoveMapWithUser() moves the map
+  RoutineHandle _trackingNotificationRoutine;
+  double _receiverLastConnectedAt = 0;  // monotonic seconds
   PersistentWarning _receiverNotice;
   double _azimut = 0;  // camera's heading, found by the walk
   GeoCoordinate _positionAfterWalk;

@@ -1,5 +1,5 @@
-// Finds the camera's heading while the user walks straight ahead with a receiver. It compares the direction of the path
-// measured by the receiver with the direction of the path in the scene.
+// Finds the camera's heading while the user walks straight ahead with a receiver. Compares the direction of the
+// receiver's path with the direction of the camera's path.
 #pragma once
 
 #include "Component.h"
@@ -20,7 +20,7 @@ class IWalkDirectionDetector {
   virtual void Start() = 0;
   virtual void Stop() = 0;                                     // also deletes all samples
   virtual double GetBearingAccuracy() const = 0;               // degrees
-  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // applies to all detectors
+  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // sets the limit for all detectors
   virtual std::string GetStateForDebug() const = 0;
   virtual JsonMap<std::string> GetShortStateInfo() const = 0;
 };
@@ -42,7 +42,8 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const WalkDirectionState& State() const { return _state; }
 
  private:
-  static Routine Repeat(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(), double seconds);
+  static Routine CallRepeatedly(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(),
+                                double seconds);
   void Detect();
   bool AddSamples(const GnssData& fix);
   void LogStateInfo();
@@ -53,7 +54,7 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const LogPtr _log;
   inline static double _bearingErrorLimit = WalkDirectionState::BEARING_ERROR_LIMIT;
   WalkDirectionState _state;
-  std::vector<RoutineHandle> _routines;
+  std::vector<RoutineHandle> _detectionRoutines;
 };
 
 }  // namespace plom

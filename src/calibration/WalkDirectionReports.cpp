@@ -15,12 +15,12 @@ template <class T>
 std::vector<T> CropQueue(const std::vector<T>& list) {
   if (list.size() <= MAX_QUEUE_ELEMENTS) return list;
   std::vector<T> cropped{list.front()};
-  float counter = 0;
+  float dueElementCount = 0;
   for (std::size_t i = 1; i + 1 < list.size(); ++i) {
-    counter += static_cast<float>(MAX_QUEUE_ELEMENTS) / static_cast<float>(list.size());
-    if (counter < 1) continue;
+    dueElementCount += static_cast<float>(MAX_QUEUE_ELEMENTS) / static_cast<float>(list.size());
+    if (dueElementCount < 1) continue;
     cropped.push_back(list[i]);
-    counter -= 1;
+    dueElementCount -= 1;
   }
   cropped.push_back(list.back());
   return cropped;
@@ -29,15 +29,17 @@ std::vector<T> CropQueue(const std::vector<T>& list) {
 double UnixSeconds(UtcTime time) { return std::chrono::duration<double>(time.time_since_epoch()).count(); }
 
 std::vector<double> GetDetectedPositionTimes(const std::deque<UtcTime>& times) {
-  std::vector<double> newest;
+  std::vector<double> newestTimes;
   const std::size_t count = std::min(times.size(), MAX_DETECTED_POSITION_TIMES_ELEMENTS);
   for (auto time = times.end() - static_cast<std::ptrdiff_t>(count); time != times.end(); ++time)
-    newest.push_back(UnixSeconds(*time));
-  return newest;
+    newestTimes.push_back(UnixSeconds(*time));
+  return newestTimes;
 }
 
-// Returns a shortened queue as JSON: the newest times, some of all camera positions, or some of the receiver positions
-// that the detector uses.
+// Returns a shortened queue as JSON:
+// - of the times, only the newest
+// - of the camera's positions, evenly spaced ones
+// - of the receiver's positions, evenly spaced ones among those that the detector uses
 template <class T>
 std::string QueueJson(const WalkDirectionState& state, const std::deque<T>& queue) {
   if constexpr (std::is_same_v<T, UtcTime>)
@@ -69,7 +71,7 @@ std::string TelemetryText(const WalkDirectionState& state, const T& value) {
     return ToJson(value);
 }
 
-// Telemetry sorts the members by type: bool, text, floating point, enum, then all others.
+// Returns the sort key of a member's type. Telemetry lists bool first, then text, floating point, enum and all others.
 template <class T>
 constexpr int TelemetryGroup() {
   return std::is_same_v<T, bool>          ? 0
@@ -96,15 +98,15 @@ double DetectionSeconds(const WalkDirectionState& state) {
 }  // namespace
 
 JsonMap<std::string> TelemetryOf(const WalkDirectionState& state) {
-  std::vector<std::pair<int, std::pair<std::string, std::string>>> entries;
+  std::vector<std::pair<int, std::pair<std::string, std::string>>> groupedEntries;
   VisitMembers<WalkDirectionState>([&](std::string_view name, auto member) {
-    const auto& value = state.*member;
-    entries.push_back(
-        {TelemetryGroup<std::decay_t<decltype(value)>>(), {std::string(name), TelemetryText(state, value)}});
+    const auto& memberValue = state.*member;
+    groupedEntries.push_back({TelemetryGroup<std::decay_t<decltype(memberValue)>>(),
+                              {std::string(name), TelemetryText(state, memberValue)}});
   });
-  std::ranges::stable_sort(entries, {}, [](const auto& entry) { return entry.first; });
+  std::ranges::stable_sort(groupedEntries, {}, [](const auto& entry) { return entry.first; });
   JsonMap<std::string> texts;
-  for (auto& [group, entry] : entries) texts.push_back(std::move(entry));
+  for (auto& [group, entry] : groupedEntries) texts.push_back(std::move(entry));
   return texts;
 }
 
@@ -115,19 +117,19 @@ std::string ToText(const WalkDirectionState& state) {
   writer.Name("type");
   writer.Value(std::string_view("State"));
   VisitMembers<WalkDirectionState>([&](std::string_view name, auto member) {
-    const auto& value = state.*member;
-    using T = std::decay_t<decltype(value)>;
+    const auto& memberValue = state.*member;
+    using T = std::decay_t<decltype(memberValue)>;
     if constexpr (std::is_same_v<T, std::optional<Vector2d>>)
-      if (!value) return;
+      if (!memberValue) return;
     writer.Name(name);
     if constexpr (IS_QUEUE<T>)
-      writer.Raw(QueueJson(state, value));
+      writer.Raw(QueueJson(state, memberValue));
     else if constexpr (std::is_same_v<T, GnssFixMode>)
-      writer.Value(std::string_view(ToText(value)));
+      writer.Value(std::string_view(ToText(memberValue)));
     else if constexpr (std::is_same_v<T, std::optional<GeoCoordinate>>)
-      WriteJson(writer, value.value_or(GeoCoordinate()));
+      WriteJson(writer, memberValue.value_or(GeoCoordinate()));
     else
-      WriteJson(writer, value);
+      WriteJson(writer, memberValue);
   });
   writer.EndObject();
   return json;
@@ -136,28 +138,28 @@ std::string ToText(const WalkDirectionState& state) {
 std::string LogTextOf(const WalkDirectionState& state) {
   std::string json;
   JsonWriter writer(json);
-  const auto write = [&](std::string_view name, const auto& value) {
+  const auto writeMember = [&](std::string_view name, const auto& value) {
     writer.Name(name);
     WriteJson(writer, value);
   };
   writer.BeginObject();
-  write("type", std::string("State"));
-  write("IsValid", state.IsValid);
-  write("Azimuth", state.Azimuth);
-  write("CalibrationSessionId", state.CalibrationSessionId);
-  write("StartDetection", state.StartDetection);
-  write("EndDetection", state.EndDetection);
-  write("HorizontalAccuracy", state.HorizontalAccuracy);
-  write("CameraBearingAccuracy", state.CameraBearingAccuracy);
-  write("BearingAccuracy", state.BearingAccuracy);
-  write("BearingDistanceRms", state.BearingDistanceRms);
-  write("CameraBearingDistanceRms", state.CameraBearingDistanceRms);
-  write("Hertz", state.Hertz);
-  write("WalkedGnssDistance", DistanceBetweenEnds(state.GetRangeElements(state.GeoPositions)));
-  write("WalkedLocalDistance", DistanceBetweenEnds(state.GetRangeElements(state.LocalPositions)));
-  write("WalkedCameraDistance",
-        DistanceBetweenEnds(std::vector(state.CameraPositions.begin(), state.CameraPositions.end())));
-  write("CalibrationTime", DetectionSeconds(state));
+  writeMember("type", std::string("State"));
+  writeMember("IsValid", state.IsValid);
+  writeMember("Azimuth", state.Azimuth);
+  writeMember("CalibrationSessionId", state.CalibrationSessionId);
+  writeMember("StartDetection", state.StartDetection);
+  writeMember("EndDetection", state.EndDetection);
+  writeMember("HorizontalAccuracy", state.HorizontalAccuracy);
+  writeMember("CameraBearingAccuracy", state.CameraBearingAccuracy);
+  writeMember("BearingAccuracy", state.BearingAccuracy);
+  writeMember("BearingDistanceRms", state.BearingDistanceRms);
+  writeMember("CameraBearingDistanceRms", state.CameraBearingDistanceRms);
+  writeMember("Hertz", state.Hertz);
+  writeMember("WalkedGnssDistance", DistanceBetweenEnds(state.GetRangeElements(state.GeoPositions)));
+  writeMember("WalkedLocalDistance", DistanceBetweenEnds(state.GetRangeElements(state.LocalPositions)));
+  writeMember("WalkedCameraDistance",
+              DistanceBetweenEnds(std::vector(state.CameraPositions.begin(), state.CameraPositions.end())));
+  writeMember("CalibrationTime", DetectionSeconds(state));
   writer.EndObject();
   return json;
 }
@@ -176,22 +178,22 @@ JsonMap<std::string> ShortSummaryOf(const WalkDirectionState& state) {
 }
 
 std::string DebugTextOf(const WalkDirectionState& s) {
-  std::string text =
+  std::string debugText =
       Format("IsValid: {0} \nInvalidReason: {1} \nAzimuth: {2} \n\n", s.IsValid, s.InvalidReason, s.Azimuth);
-  text += Format(
+  debugText += Format(
       "Bearing: {0} \nBearing error: {1} \nBearing distance rms: {2} \nBearing accuracy: {3} \nBearing quality: {4} \n",
       s.Bearing, s.BearingError, s.BearingDistanceRms, s.BearingAccuracy, s.BearingQuality);
-  text += Format("GeoPoints count: {0} \nGeoPoints count for processing: {1} \n\n", s.GeoPositions.size(),
-                 s.GetCountElementsForProcessing(s.GeoPositions.size()));
-  text += Format(
+  debugText += Format("GeoPoints count: {0} \nGeoPoints count for processing: {1} \n\n", s.GeoPositions.size(),
+                      s.GetCountElementsForProcessing(s.GeoPositions.size()));
+  debugText += Format(
       "Camera bearing: {0} \nCamera bearing error: {1} \nCamera bearing distance rms: {2} \nCamera bearing accuracy: "
       "{3} \nCamera bearing quality: {4} \n",
       s.CameraBearing, s.CameraBearingError, s.CameraBearingDistanceRms, s.CameraBearingAccuracy,
       s.CameraBearingQuality);
-  text += Format("LastCameraDirection: {0} \nCamera position count: {1} \n\n", s.LastCameraDirection,
-                 s.CameraPositions.size());
-  text += Format("Hertz: {0} \nOriginGeoPos: {1} \n", s.Hertz, s.OriginGeoPosition);
-  return text + "Last GeoPos: " + (s.GeoPositions.empty() ? "0" : ToText(s.GeoPositions.back())) +
+  debugText += Format("LastCameraDirection: {0} \nCamera position count: {1} \n\n", s.LastCameraDirection,
+                      s.CameraPositions.size());
+  debugText += Format("Hertz: {0} \nOriginGeoPos: {1} \n", s.Hertz, s.OriginGeoPosition);
+  return debugText + "Last GeoPos: " + (s.GeoPositions.empty() ? "0" : ToText(s.GeoPositions.back())) +
          " \nLast LocPos: " + (s.LocalPositions.empty() ? "0" : ToText(s.LocalPositions.back()));
 }
 

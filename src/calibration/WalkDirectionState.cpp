@@ -8,12 +8,12 @@ namespace {
 constexpr std::size_t QUEUE_MAX_LENGTH = 400;
 constexpr double CAMERA_HERTZ = 40;
 constexpr double POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ = 10;
-constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees
-constexpr double DETECTED_TIMES_SECONDS = 10;
-constexpr int MIN_WALK_DISTANCE = 3;  // metres
+constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees; nearer positions do not count as new
+constexpr double MAX_SAMPLE_AGE_SECONDS = 10;   // of DetectedPositionTimes
+constexpr int MIN_WALK_DISTANCE = 3;            // metres
 
-// Returns the number of samples in ten seconds, in which a user walks about ten metres. Rounds halves to even.
-int SamplesForWalk(double hertz) {
+// Returns the number of samples in ten seconds. In this time, a user walks about ten metres. Rounds halves to even.
+int SamplesInTenSeconds(double hertz) {
   return static_cast<int>(std::nearbyint(hertz * POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ));
 }
 
@@ -48,22 +48,22 @@ float From360To180(float angle) { return angle < 180 ? angle : angle - 360; }
 }  // namespace
 
 WalkDirectionState::WalkDirectionState()
-    : StartDetection(CurrentClock().UtcNow()), _startSeconds(CurrentClock().MonotonicSeconds()) {}
+    : StartDetection(CurrentClock().UtcNow()), _detectionStartedAt(CurrentClock().MonotonicSeconds()) {}
 
 UtcTime WalkDirectionState::Now() const {
-  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _startSeconds);
+  return AddSeconds(StartDetection, CurrentClock().MonotonicSeconds() - _detectionStartedAt);
 }
 
 int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const {
-  return std::min(SamplesForWalk(Hertz), static_cast<int>(length));
+  return std::min(SamplesInTenSeconds(Hertz), static_cast<int>(length));
 }
 
 void WalkDirectionState::AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition) {
-  const GeoCoordinate last = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
-  if (DistanceInDegrees(last, geoPosition) < VALID_POSITION_OFFSET) return;
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
-  AddToQueue(GeoPositions, geoPosition, capacity);
-  AddToQueue(LocalPositions, localPosition, capacity);
+  const GeoCoordinate lastPosition = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
+  if (DistanceInDegrees(lastPosition, geoPosition) < VALID_POSITION_OFFSET) return;
+  const std::size_t queueCapacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
+  AddToQueue(GeoPositions, geoPosition, queueCapacity);
+  AddToQueue(LocalPositions, localPosition, queueCapacity);
 }
 
 void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
@@ -72,26 +72,26 @@ void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
 }
 
 void WalkDirectionState::AddTimeDetectedPosition(UtcTime time) {
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
-  const bool isFull = capacity <= DetectedPositionTimes.size();
-  if (isFull ||
-      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= DETECTED_TIMES_SECONDS))
+  const std::size_t queueCapacity = std::min(static_cast<std::size_t>(SamplesInTenSeconds(MaxHertz)), QUEUE_MAX_LENGTH);
+  const bool isQueueFull = queueCapacity <= DetectedPositionTimes.size();
+  if (isQueueFull ||
+      (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= MAX_SAMPLE_AGE_SECONDS))
     DetectedPositionTimes.pop_front();
   DetectedPositionTimes.push_back(time);
 }
 
 void WalkDirectionState::CalculateHertz() {
-  float rate = 1;
+  float positionsPerSecond = 1;
   if (DetectedPositionTimes.size() >= 2) {
     const double seconds = SecondsBetween(DetectedPositionTimes.front(), DetectedPositionTimes.back());
-    rate = static_cast<float>(1 / (seconds / static_cast<double>(DetectedPositionTimes.size())));
+    positionsPerSecond = static_cast<float>(1 / (seconds / static_cast<double>(DetectedPositionTimes.size())));
   }
-  Hertz = std::max(double(rate), 1.0);
-  HertzWithoutRounding = rate;
-  MaxHertz = std::max(MaxHertz, double(rate));
+  Hertz = std::max(double(positionsPerSecond), 1.0);
+  HertzWithoutRounding = positionsPerSecond;
+  MaxHertz = std::max(MaxHertz, double(positionsPerSecond));
 }
 
-void WalkDirectionState::CountElements() {
+void WalkDirectionState::CountQueueElements() {
   CameraPositionsCountForProcessing = CameraPositionsCount = static_cast<int>(CameraPositions.size());
   GeoPositionsCountForProcessing = GetCountElementsForProcessing(GeoPositions.size());
   LocalPositionsForProcessing = GetCountElementsForProcessing(LocalPositions.size());
@@ -125,14 +125,14 @@ void WalkDirectionState::Update(const DirectionDetectorMath::Result& bearing,
   LastCameraDirection = From360To180(cameraYaw);
   Azimuth = Bearing + (double(LastCameraDirection) - CameraBearing);
 
-  const auto walked = GetRangeElements(LocalPositions);
-  const double distance = Vector2d::Distance(walked.front(), walked.back());
+  const auto walkedPositions = GetRangeElements(LocalPositions);
+  const double walkedDistance = Vector2d::Distance(walkedPositions.front(), walkedPositions.back());
   if (std::isnan(Bearing))
     SetInvalid("Bearing is NaN");
   else if (std::isinf(Bearing))
     SetInvalid("Bearing is Infinity");
-  else if (distance < MIN_WALK_DISTANCE)
-    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", MIN_WALK_DISTANCE, distance));
+  else if (walkedDistance < MIN_WALK_DISTANCE)
+    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", MIN_WALK_DISTANCE, walkedDistance));
   else if (!(WorstAccuracy() < bearingErrorLimit))
     SetInvalid(Format("Bearing accuracy too big {0}, should be less then {1}", WorstAccuracy(), bearingErrorLimit));
 }

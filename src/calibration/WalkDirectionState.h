@@ -14,7 +14,7 @@ namespace plom {
 enum class BearingQuality { Good, Fine, Bad, Error };  // accuracy below 1 degree, below 2, below 5, or worse
 PLOM_DESCRIBE_ENUM(BearingQuality, Good, Fine, Bad, Error)
 
-// Units: degrees clockwise from north, metres, numbers of samples. Camera positions are x and z in the scene.
+// Units: degrees clockwise from north, metres, numbers of samples. Camera positions are x and z in the world.
 struct WalkDirectionState {
   static constexpr double BEARING_ERROR_LIMIT = 1;  // degrees; the default limit
 
@@ -26,14 +26,14 @@ struct WalkDirectionState {
   std::string InvalidReason = "Initial state";
   double Azimuth = 0;  // heading of the camera, not normalised to a range
   double Bearing = 0;
-  double BearingError = 0;
+  double BearingError = 0;  // ratio, see DirectionDetectorMath::Result
   double BearingDistanceRms = 0;
   double BearingSigmaError = 0;
   double BearingAccuracy = 0;
   plom::BearingQuality BearingQuality = plom::BearingQuality::Good;
   float LastCameraDirection = 0;
-  double CameraBearing = 0;  // clockwise from the scene's z axis
-  double CameraBearingError = 0;
+  double CameraBearing = 0;       // clockwise from the world's z axis
+  double CameraBearingError = 0;  // ratio, like BearingError
   double CameraBearingDistanceRms = 0;
   double CameraBearingSigmaError = 0;
   double CameraBearingAccuracy = 0;
@@ -67,7 +67,7 @@ struct WalkDirectionState {
   void AddCameraPosition(const Vector2d& cameraPosition);
   void AddTimeDetectedPosition(UtcTime time);
   void CalculateHertz();
-  void CountElements();
+  void CountQueueElements();
   void SetInvalid(std::string reason);
   // Computes the azimuth from the bearings of both paths and the camera's yaw. The result is invalid if the bearing is
   // not a finite number, the path is too short, or the accuracy is not better than the limit.
@@ -81,10 +81,11 @@ struct WalkDirectionState {
   std::vector<T> GetRangeElements(const std::deque<T>& queue) const {
     return {queue.end() - GetCountElementsForProcessing(queue.size()), queue.end()};
   }
+  // Returns how many elements GetRangeElements() returns for a queue of this length.
   int GetCountElementsForProcessing(std::size_t length) const;
 
  private:
-  double _startSeconds;  // monotonic time of StartDetection
+  double _detectionStartedAt;  // time of StartDetection, in monotonic seconds
 };
 PLOM_DESCRIBE(WalkDirectionState, IsValid, GnssDeviceId, GnssDeviceName, HorizontalAccuracy, FixMode, InvalidReason,
               Azimuth, Bearing, BearingError, BearingDistanceRms, BearingSigmaError, BearingAccuracy, BearingQuality,

@@ -17,8 +17,8 @@ class WarningHintTimerController : public Component {
   void OnEveryFrame() override;
 
  private:
-  float _timer = 0;
-  float _appearanceThreshold = 0;
+  float _timer = 0;                // seconds since Show()
+  float _appearanceThreshold = 0;  // seconds until the warning is hidden
 };
 
 class WalkOrientationAdapter : public Component {

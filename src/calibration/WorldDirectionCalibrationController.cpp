@@ -17,21 +17,21 @@ void WorldDirectionCalibrationController::Init(const WalkServices& services) {
   ThrowIfEmpty(services.NotificationManager, "notificationManager");
   _gnssManager = services.GnssManager;
   _notificationManager = services.NotificationManager;
-  const auto walk = std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this);
-  const auto corrector = std::make_shared<DirectionCorrector>(services.NtpProvider, services.TimeMachine,
-                                                              services.SceneManager, services.AntennaOffsetDetector);
-  _azimuthDetector =
-      std::make_unique<AzimuthDetector>(corrector, walk, *this, *services.GnssManager, services.DebugState);
-  _azimuthDetector->OnDetected.AddListener(this, &WorldDirectionCalibrationController::Detected);
+  const auto walkDetector = std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this);
+  const auto directionCorrector = std::make_shared<DirectionCorrector>(
+      services.NtpProvider, services.TimeMachine, services.SceneManager, services.AntennaOffsetDetector);
+  _azimuthDetector = std::make_unique<AzimuthDetector>(directionCorrector, walkDetector, *this, *services.GnssManager,
+                                                       services.DebugState);
+  _azimuthDetector->OnDetected.AddListener(this, &WorldDirectionCalibrationController::FinishDetection);
 }
 
 void WorldDirectionCalibrationController::OnCreated() {
   CalibrationVisualizator->Init(LENGTH);
-  CalibrationVisualizator->EndPathEvent.AddListener(this, &WorldDirectionCalibrationController::PathEnded);
-  for (const auto& ui : {PortraitUiAdapter, LandscapeUiAdapter}) {
-    ui->BadAccuracyHint->SetHintMessage(
+  CalibrationVisualizator->EndPathEvent.AddListener(this, &WorldDirectionCalibrationController::OfferRetry);
+  for (const auto& controls : {PortraitControls, LandscapeControls}) {
+    controls->BadAccuracyHint->SetHintMessage(
         Localise("WalkDirectionDetector/walk_direction_detector_insufficient_accuracy"));
-    ui->Object().SetActive(false);
+    controls->Object().SetActive(false);
   }
   _currentOrientationUi = nullptr;
   SwitchOrientation(DisplayOrientation::Instance().IsPortrait());
@@ -44,10 +44,10 @@ bool WorldDirectionCalibrationController::IsStartDetection() const {
 
 void WorldDirectionCalibrationController::StartDetection() {
   if (!_isDetectionWasTried && !IsStartDetection()) DetectionDirectionStateEvent.Invoke(false);
-  _gnssConnectionRoutine = StartRoutine(WaitForReceiver());
+  _gnssConnectionRoutine = StartRoutine(StartWhenReceiverReady());
 }
 
-Routine WorldDirectionCalibrationController::WaitForReceiver() {
+Routine WorldDirectionCalibrationController::StartWhenReceiverReady() {
   while (!_isDetectionWasTried && !IsStartDetection()) co_yield NextFrame{};
   _isDetectionWasTried = true;
   DetectionDirectionStateEvent.Invoke(true);
@@ -57,19 +57,19 @@ Routine WorldDirectionCalibrationController::WaitForReceiver() {
   _azimuthDetector->Start();
   _isEndPath = false;
   StartTimer("OnDebugInfo", 1, 1, [this] { OnDebugInfo(); });
-  _accuracyCheck = StartRoutine(CheckAccuracy());
+  _accuracyCheckRoutine = StartRoutine(WarnIfFixIsInaccurate());
 }
 
-Routine WorldDirectionCalibrationController::CheckAccuracy() {
+Routine WorldDirectionCalibrationController::WarnIfFixIsInaccurate() {
   constexpr int TIMEOUT_SECONDS = 10;
-  const auto reading = AsTask(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
-  co_yield reading.Run();
-  const GnssData fix = reading.Result();
-  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > double(NORMAL_ACCURACY)) WarnOfAccuracy();
+  const auto fixTask = AsTask(_gnssManager->ReadGnssWithTimeout(TIMEOUT_SECONDS));
+  co_yield fixTask.Run();
+  const GnssData fix = fixTask.Result();
+  if (fix.IsValid() && fix.MetaInfo.HorizontalAccuracyOrStub() > double(NORMAL_ACCURACY)) WarnOfPoorAccuracy();
 }
 
-void WorldDirectionCalibrationController::Detected(double azimuth, const GnssData& gnssData) {
-  const GnssData fix = gnssData;  // a copy: stopping the detection may destroy the original
+void WorldDirectionCalibrationController::FinishDetection(double azimuth, const GnssData& gnssData) {
+  const GnssData fix = gnssData;  // a copy, because stopping the detection may destroy gnssData
   _notificationManager->ShowNotification(NotificationType::Success, Localise("WalkDirectionDetector/azimut_detected"));
   OnDebugInfo();
   _azimuthDetector->Stop();
@@ -90,7 +90,7 @@ void WorldDirectionCalibrationController::StopDetection() {
   CalibrationVisualizator->Reset();
   CancelTimer("OnDebugInfo");
   _gnssConnectionRoutine.Stop();
-  _accuracyCheck.Stop();
+  _accuracyCheckRoutine.Stop();
   if (_currentOrientationUi) _currentOrientationUi->BadAccuracyHint->Hide();
 }
 
@@ -102,9 +102,9 @@ void WorldDirectionCalibrationController::Reset() {
                                _azimuthDetector->GetWalkDirectionShortStateInfo());
 }
 
-void WorldDirectionCalibrationController::PathEnded() {
+void WorldDirectionCalibrationController::OfferRetry() {
   StopDetection();
-  WarnOfAccuracy();
+  WarnOfPoorAccuracy();
   _currentOrientationUi->SetResetButtonState(false);
   _currentOrientationUi->SetTryAgainButtonState(true);
   DetectionDirectionStateEvent.Invoke(true);
@@ -112,22 +112,23 @@ void WorldDirectionCalibrationController::PathEnded() {
 }
 
 void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
-  const auto& nextUi = isPortrait ? PortraitUiAdapter : LandscapeUiAdapter;
-  if (nextUi == _currentOrientationUi) return;
+  const auto& controlsToShow = isPortrait ? PortraitControls : LandscapeControls;
+  if (controlsToShow == _currentOrientationUi) return;
   if (_currentOrientationUi) {
     _currentOrientationUi->Object().SetActive(false);
-    nextUi->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
-    nextUi->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
-    const bool isWarning = _currentOrientationUi->IsWarningHintActive();
-    const float secondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
-    isWarning ? nextUi->BadAccuracyHint->Show(secondsLeft) : static_cast<void>(nextUi->BadAccuracyHint->Hide());
+    controlsToShow->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
+    controlsToShow->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
+    const bool isWarningShown = _currentOrientationUi->IsWarningHintActive();
+    const float warningSecondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
+    isWarningShown ? controlsToShow->BadAccuracyHint->Show(warningSecondsLeft)
+                   : static_cast<void>(controlsToShow->BadAccuracyHint->Hide());
   }
-  _currentOrientationUi = nextUi;
-  nextUi->Object().SetActive(true);
+  _currentOrientationUi = controlsToShow;
+  controlsToShow->Object().SetActive(true);
 }
 
 void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {
-  CurrentBearignErrorLimit->SetText(NumberForUser(limit, 0, 2));
+  BearingErrorLimitText->SetText(FormatNumberForUser(limit, 0, 2));
   _azimuthDetector->SetWalkDirectionBearingErrorLimitDegrees(limit);
 }
 

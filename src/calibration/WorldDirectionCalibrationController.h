@@ -25,17 +25,17 @@ class WorldDirectionCalibrationController : public Component {
  public:
   static constexpr float LENGTH = 30;              // metres
   static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; if the first fix is less exact, the user is warned
-  static constexpr float WARNING_SECONDS = 8;
+  static constexpr float ACCURACY_WARNING_SECONDS = 8;
 
-  Ref<TextGraphic> DebugInfo;  // its object is the debug panel
-  Ref<TextGraphic> CurrentBearignErrorLimit;
-  Ref<WalkOrientationAdapter> PortraitUiAdapter, LandscapeUiAdapter;
+  Ref<TextGraphic> DebugInfo;  // text of the debug panel
+  Ref<TextGraphic> BearingErrorLimitText;
+  Ref<WalkOrientationAdapter> PortraitControls, LandscapeControls;
   Ref<WorldDirectionCalibrationVisualizatorController> CalibrationVisualizator;
 
   BooleanEvent DetectionDirectionStateEvent;  // false while the walk waits for the receiver, otherwise true
   plom::DetectedDirectionEvent DetectedDirectionEvent;
 
-  // Throws std::invalid_argument if TimeMachine, GnssManager or NotificationManager is missing.
+  // Throws std::invalid_argument if a service is missing. Does not check DebugState.
   void Init(const WalkServices& services);
   void StartDetection();
   void StopDetection();
@@ -47,27 +47,27 @@ class WorldDirectionCalibrationController : public Component {
     _azimuthDetector->UpdateDebugState(std::move(state));
   }
   void SetCurrentBearingAccuracyLimitDegrees(double limit);
-  void ShowInfoPanel() { DebugInfo->Object().SetActive(!DebugInfo->Object().IsActiveSelf()); }
+  void ShowInfoPanel() { DebugInfo->Object().SetActive(!DebugInfo->Object().IsActiveSelf()); }  // or hides it
 
   void OnCreated() override;
   void OnDisabled() override { StopDetection(); }
 
  private:
-  bool IsStartDetection() const;
-  Routine WaitForReceiver();
-  Routine CheckAccuracy();
-  void Detected(double azimuth, const GnssData& gnssData);
-  void PathEnded();
-  void OnDebugInfo();
-  void WarnOfAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(WARNING_SECONDS); }
+  bool IsStartDetection() const;  // true if an external receiver has a valid fix
+  Routine StartWhenReceiverReady();
+  Routine WarnIfFixIsInaccurate();
+  void FinishDetection(double azimuth, const GnssData& gnssData);
+  void OfferRetry();
+  void OnDebugInfo();  // shows the detector's state and accuracy
+  void WarnOfPoorAccuracy() { _currentOrientationUi->BadAccuracyHint->Show(ACCURACY_WARNING_SECONDS); }
 
   std::unique_ptr<AzimuthDetector> _azimuthDetector;
   Ref<IGnssManager> _gnssManager;
   Ref<INotificationManager> _notificationManager;
   Ref<WalkOrientationAdapter> _currentOrientationUi;
-  bool _isEndPath = false;
-  bool _isDetectionWasTried = false;
-  RoutineHandle _gnssConnectionRoutine, _accuracyCheck;
+  bool _isEndPath = false;            // the user has reached the end of the path
+  bool _isDetectionWasTried = false;  // the receiver was ready once. Later walks do not wait for it
+  RoutineHandle _gnssConnectionRoutine, _accuracyCheckRoutine;
 };
 
 }  // namespace plom

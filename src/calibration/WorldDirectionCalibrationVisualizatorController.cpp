@@ -10,8 +10,8 @@ namespace plom {
 namespace {
 
 constexpr float EYE_HEIGHT = 1.65f, PATH_WIDTH = 0.35f, HINT_HEIGHT = 1.5f, HINT_SIZE = 0.9f;  // metres
-constexpr Colour GOOD{0.4f, 0.8f, 0.2f, 0.85f}, BAD{0.933f, 0.067f, 0.133f, 0.85f};
-constexpr std::array TIMERS{"ValidDirection", "CheckDistance", "RotationArrow2D", "RotationHint"};
+constexpr Colour GOOD_DIRECTION_COLOUR{0.4f, 0.8f, 0.2f, 0.85f}, BAD_DIRECTION_COLOUR{0.933f, 0.067f, 0.133f, 0.85f};
+constexpr std::array TIMER_NAMES{"ValidDirection", "CheckDistance", "RotationArrow2D", "RotationHint"};
 
 }  // namespace
 
@@ -28,42 +28,43 @@ void WorldDirectionCalibrationVisualizatorController::OnDestroyed() {
 void WorldDirectionCalibrationVisualizatorController::ShowPath() {
   BuildLine();
   CreateHint();
-  const auto repeat = [this](const char* name, double seconds, auto action) {
+  const auto callRepeatedly = [this](const char* name, double seconds, auto action) {
     StartTimer(name, seconds, seconds, [this, action] { (this->*action)(); });
   };
   using Self = WorldDirectionCalibrationVisualizatorController;
-  repeat(TIMERS[0], 0.5, &Self::ValidDirection);
-  repeat(TIMERS[1], 0.25, &Self::CheckDistance);
-  repeat(TIMERS[2], 0.03, &Self::RotationArrow2D);
-  repeat(TIMERS[3], 0.1, &Self::RotationHint);
+  callRepeatedly(TIMER_NAMES[0], 0.5, &Self::ValidDirection);
+  callRepeatedly(TIMER_NAMES[1], 0.25, &Self::CheckDistance);
+  callRepeatedly(TIMER_NAMES[2], 0.03, &Self::RotationArrow2D);
+  callRepeatedly(TIMER_NAMES[3], 0.1, &Self::RotationHint);
   ValidDirection();
   RotationHint();
 }
 
 void WorldDirectionCalibrationVisualizatorController::BuildLine() {
   _startCameraPosition = _camera->Object().Position();
-  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, path = _camera->Object().HorizontalForward() * _length;
-  _endPath = base + path;
+  const Vector3 pathStart = _startCameraPosition - UP * EYE_HEIGHT,
+                pathVector = _camera->Object().HorizontalForward() * _length;
+  _endPath = pathStart + pathVector;
   if (!_straight) {
     _straight = SceneObject::Create("WalkingPath");
     AddToRoot(*_straight);
-    auto& strip = _straight->Add<MeshRenderer>();
-    strip.SetSharedMesh(QuadMesh());
-    strip.SetSharedMaterial(std::make_shared<Material>("Highlight"));
-    strip.OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
+    auto& stripRenderer = _straight->Add<MeshRenderer>();
+    stripRenderer.SetSharedMesh(QuadMesh());
+    stripRenderer.SetSharedMaterial(std::make_shared<Material>("Highlight"));
+    stripRenderer.OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
   }
   _straight->SetActive(true);
   _straight->SetEuler({90, _camera->Object().Heading(), 90});  // horizontal, with its x axis along the path
-  _straight->SetPosition(base + path / 2.0f);
+  _straight->SetPosition(pathStart + pathVector / 2.0f);
   _straight->SetLocalScale({_length, PATH_WIDTH, 1});
   Arrow2d->Object().SetActive(true);
 }
 
 void WorldDirectionCalibrationVisualizatorController::CreateHint() {
   if (!_hintMeshText) {
-    const auto hint = SceneObject::Create("WalkingHint");
-    AddToRoot(*hint);
-    _hintMeshText = &hint->Add<TextRenderer>();
+    const auto hintObject = SceneObject::Create("WalkingHint");
+    AddToRoot(*hintObject);
+    _hintMeshText = &hintObject->Add<TextRenderer>();
     _hintMeshText->SetFormat(
         {.Size = HINT_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   }
@@ -74,18 +75,19 @@ void WorldDirectionCalibrationVisualizatorController::CreateHint() {
 
 // Turns the text towards the user, and scales it so that it looks equally large from any distance.
 void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
-  const Vector3 toHint = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
-  if (toHint == Vector3(0)) return;
-  _hintMeshText->Object().SetRotation(LookRotation(toHint));
-  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(toHint) / _length));
+  const Vector3 cameraToHint = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
+  if (cameraToHint == Vector3(0)) return;
+  _hintMeshText->Object().SetRotation(LookRotation(cameraToHint));
+  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(cameraToHint) / _length));
 }
 
 void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
-  const Vector3 end = _camera->WorldToScreen(_endPath);
-  // Points behind the camera are projected to the opposite side of the screen.
-  const Vector2 screenEnd = end.z < 0 ? _camera->PixelSize() - Vector2(end) : Vector2(end);
-  const Vector2 direction = screenEnd - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
-  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(direction.y, direction.x)) + 90});
+  const Vector3 projectedPathEnd = _camera->WorldToScreen(_endPath);
+  // For a point behind the camera, WorldToScreen() returns the opposite side of the screen.
+  const Vector2 pathEndOnScreen =
+      projectedPathEnd.z < 0 ? _camera->SizeInPixels() - Vector2(projectedPathEnd) : Vector2(projectedPathEnd);
+  const Vector2 arrowDirection = pathEndOnScreen - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
+  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(arrowDirection.y, arrowDirection.x)) + 90});
   Arrow2d->Invalidate();
 }
 
@@ -94,21 +96,22 @@ float WorldDirectionCalibrationVisualizatorController::GetAngleOffset() const {
 }
 
 Colour WorldDirectionCalibrationVisualizatorController::GetDirectionColor() const {
-  return Mix(GOOD, BAD, std::clamp(GetAngleOffset() / ERROR_CAMERA_ANGLE, 0.0f, 1.0f));
+  return Mix(GOOD_DIRECTION_COLOUR, BAD_DIRECTION_COLOUR,
+             std::clamp(GetAngleOffset() / ERROR_CAMERA_ANGLE, 0.0f, 1.0f));
 }
 
 float WorldDirectionCalibrationVisualizatorController::WalkedMetres() const {
   return glm::length(SkipY(_camera->Object().Position() - _startCameraPosition));
 }
 
-// Colours strip and arrow by the camera's heading. Hides the text while the user walks along the path.
+// Colours the strip and the arrow by the camera's heading. Hides the text while the user walks along the path.
 void WorldDirectionCalibrationVisualizatorController::ValidDirection() {
   constexpr float MAX_ANGLE_OFFSET = 8, MIN_WALKED_METRES = 2;
   const Colour colour = GetDirectionColor();
   Arrow2d->SetTint(colour);
   _straight->Get<MeshRenderer>()->OwnMaterial().SetMainColour(colour);
-  const bool isOnPath = GetAngleOffset() < MAX_ANGLE_OFFSET && WalkedMetres() >= MIN_WALKED_METRES;
-  _hintMeshText->Object().SetActive(!isOnPath);
+  const bool isWalkingOnPath = GetAngleOffset() < MAX_ANGLE_OFFSET && WalkedMetres() >= MIN_WALKED_METRES;
+  _hintMeshText->Object().SetActive(!isWalkingOnPath);
 }
 
 void WorldDirectionCalibrationVisualizatorController::CheckDistance() {
@@ -121,7 +124,7 @@ void WorldDirectionCalibrationVisualizatorController::SetAccuracy(float degrees)
 }
 
 void WorldDirectionCalibrationVisualizatorController::Reset() {
-  for (const char* timer : TIMERS) CancelTimer(timer);
+  for (const char* timerName : TIMER_NAMES) CancelTimer(timerName);
   Accuracy->Reset();
   if (_straight) _straight->SetActive(false);
   if (_hintMeshText) _hintMeshText->Object().SetActive(false);

@@ -10,7 +10,7 @@ namespace plom {
 
 class WorldDirectionCalibrationVisualizatorController : public Component {
  public:
-  static constexpr float ERROR_CAMERA_ANGLE = 15;  // angle from the path at which the colour is fully red, in degrees
+  static constexpr float ERROR_CAMERA_ANGLE = 15;  // degrees from the path at which the colour is fully red
 
   Event<> EndPathEvent;  // raised when the user has walked the whole length
   Ref<AccuracyPanelController> Accuracy;
@@ -36,7 +36,7 @@ class WorldDirectionCalibrationVisualizatorController : public Component {
   void RotationHint() const;
   float WalkedMetres() const;
 
-  Ref<SceneObject> _straight;
+  Ref<SceneObject> _straight;  // the strip on the ground
   Ref<TextRenderer> _hintMeshText;
   Ref<Camera> _camera;
   float _length = 0;

@@ -5,8 +5,8 @@
 namespace plom {
 
 bool GnssDataViewModel::operator==(const GnssDataViewModel& other) const {
-  const bool areBothUnknown = std::isnan(Azimuth) && std::isnan(other.Azimuth);
-  return Location == other.Location && (areBothUnknown || Azimuth == other.Azimuth);
+  const bool areBothAzimuthsUnknown = std::isnan(Azimuth) && std::isnan(other.Azimuth);
+  return Location == other.Location && (areBothAzimuthsUnknown || Azimuth == other.Azimuth);
 }
 
 std::string ToText(const GnssDataViewModel& data) {

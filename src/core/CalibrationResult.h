@@ -17,10 +17,10 @@ std::string ToText(const GnssDataViewModel& data);  // "Lat: 45.1234568; Lng: -7
 
 struct CalibrationResult {
   GnssDataViewModel GnssData;
-  Vector3 UserPosition{0};      // of the camera in the world
-  Vector3 UserRotation{0};      // of the camera, in Euler degrees
-  bool IsPositionKnown = true;  // if false, the user may be anywhere
-  bool IsHeadingKnown = true;   // if false, the user may look in any direction
+  Vector3 UserPosition{0};         // world position of the camera
+  Vector3 UserRotation{0};         // world rotation of the camera, as Euler angles in degrees
+  bool IsPositionReliable = true;  // if false, the user may be far from GnssData.Location
+  bool IsHeadingReliable = true;   // if false, GnssData.Azimuth may be wrong
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Components that adjust an object to the main camera.
+// Components that scale or move an object when the main camera moves.
 #pragma once
 
 #include "Camera.h"
@@ -6,21 +6,21 @@
 
 namespace plom {
 
-// Scales the object with its distance from the camera, so that it always looks as large as at FixedCameraDistance.
+// Scales the object in proportion to its distance from the camera, so that its size on the screen stays the same.
 class LinearScale : public Component {
  public:
-  float FixedCameraDistance = 2;  // metres
+  float FixedCameraDistance = 2;  // metres; at this distance, the object has its original scale
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;
 
  private:
   Vector3 _startingScale{1};
-  float _inverseFixedDistance = 0;
+  float _scalePerMetre = 0;  // scale factor per metre of distance from the camera
   Ref<Camera> _camera;
 };
 
-// Keeps the object below the camera, at a height of -250 m in the world.
+// Keeps the object vertically below the camera, at a height of -250 m in the world.
 class OcclusionRadius : public Component {
  public:
   void OnFirstFrame() override;

@@ -11,7 +11,7 @@ class IEventPublisher {
   virtual void SendEvent(const TelemetryEvent& event) = 0;  // returns without waiting for the network
 };
 
-// Writes events to the log instead of sending them, except the frequent "user_location".
+// Logs events instead of sending them. Ignores the frequent "user_location".
 class LogEventPublisher : public IEventPublisher {
  public:
   void SendEvent(const TelemetryEvent& event) override;

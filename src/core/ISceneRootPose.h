@@ -1,4 +1,4 @@
-// Position and rotation of the scene on Earth. The axes of the scene's root point east, up and north.
+// Pose of the scene's root object in the world, and its location on Earth. The root's axes point east, up and north.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -17,7 +17,7 @@ class ISceneRootPose {
   virtual void SetOrigin(const GeoCoordinate& origin) = 0;
 
   float GetSceneRootRotation() const { return ToEuler(GetSceneRootGlobalRotation()).y; }  // yaw, degrees
-  // Returns the location of a world position. Its altitude is always that of the origin.
+  // Converts a world position to a location on Earth. The altitude is always the origin's altitude.
   GeoCoordinate WorldToGeoCoordinate(const Vector3& worldPosition) const;
 };
 

@@ -5,13 +5,13 @@
 
 namespace plom {
 
-bool IsColour(std::string_view text) { return HexToColor(text) != CLEAR || ParseColour(text); }
+bool IsColour(std::string_view text) { return HexToColor(text) != TRANSPARENT || ParseColour(text); }
 
-std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& text) {
+std::string ColourOrFallback(const PlacemarkDataViewModel& record, const std::string& colour) {
   constexpr const char* GREY = "#808080";
-  if (IsColour(text)) return text;
+  if (IsColour(colour)) return colour;
   CompanyPtr company;
-  if (const auto session = SessionProperties()) session->TryGetProperty("ActiveCompany", company);
+  if (const auto sessionProperties = SessionProperties()) sessionProperties->TryGetProperty("ActiveCompany", company);
   if (company)
     for (const SceneLayerViewModel& layer : company->Layers)
       if (layer.Id == record.SceneLayer && IsColour(layer.LayerColor)) return layer.LayerColor;

@@ -51,7 +51,7 @@ Colour HexToColor(std::string_view text) {
       {"silver", "#C0C0C0"}, {"teal", "#008080"},  {"white", "#FFFFFF"},  {"yellow", "#FFFF00"}};
   for (const auto& [name, colour] : NAMES)
     if (EqualsIgnoreCase(name, text)) text = colour;
-  return ParseColour(text).value_or(CLEAR);
+  return ParseColour(text).value_or(TRANSPARENT);
 }
 
 }  // namespace plom

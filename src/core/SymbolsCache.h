@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// If an image could not be decoded, its key has a null texture, so that it is not decoded again.
+// Images that cannot be decoded are stored as null, so that AddSymbols() does not decode them again.
 class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
  public:
   using unordered_map::at;  // throws std::out_of_range for a missing key
@@ -22,20 +22,19 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   using unordered_map::insert_or_assign;
   using unordered_map::size;
 
-  // Adds the images of a search response, which are base64 texts (PNG or JPG) by key. Skips keys that are in the cache.
+  // Decodes and adds the images of a search response: base64 texts (PNG or JPG) by key. Ignores cached keys.
   void AddSymbols(const JsonMap<std::string>& symbols);
   bool ContainsKey(const std::string& key) const { return contains(key); }
 
-  // Decodes an image. If the text contains none, logs the reason, sets the symbol to null and returns false. Draw the
-  // symbol centred on its position, with 100 pixels per metre.
+  // Decodes a base64 image into the symbol. If that fails, logs the reason, sets the symbol to null and returns false.
   static bool TryGetSymbolFromBase64(std::string_view base64, TexturePtr& symbol);
 };
 
-// Returns the image in a file. Null if the file does not exist, or if it is no image. The latter is logged.
+// Loads an image file. Returns null if the file does not exist. If it cannot be read, logs the error and returns null.
 TexturePtr LoadPNG(const std::filesystem::path& path);
 
-// Accepts "#RGB", "#RRGGBB", "#RRGGBBAA" and the sixteen colour names of HTML, in upper or lower case. Returns
-// transparent black for other texts.
+// Accepts "#RGB", "#RGBA", "#RRGGBB" and "#RRGGBBAA", also without "#", and the sixteen colour names of HTML. Upper and
+// lower case make no difference. Returns transparent black for other texts.
 Colour HexToColor(std::string_view text);
 
 }  // namespace plom

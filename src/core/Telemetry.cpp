@@ -11,11 +11,11 @@
 namespace plom {
 namespace {
 
-Telemetry::PublisherFactory& Factory() {
-  static Telemetry::PublisherFactory factory = [](TelemetryPlaceholder&) {
+Telemetry::PublisherFactory& CurrentPublisherFactory() {
+  static Telemetry::PublisherFactory publisherFactory = [](TelemetryPlaceholder&) {
     return std::make_unique<LogEventPublisher>();
   };
-  return factory;
+  return publisherFactory;
 }
 
 }  // namespace
@@ -25,23 +25,23 @@ void LogEventPublisher::SendEvent(const TelemetryEvent& event) {
   if (event.EventType != Constants::TelemetryEvents::USER_LOCATION) log->LogInfo(ToJson(event));
 }
 
-void Telemetry::SetPublisherFactory(PublisherFactory factory) { Factory() = std::move(factory); }
+void Telemetry::SetPublisherFactory(PublisherFactory factory) { CurrentPublisherFactory() = std::move(factory); }
 
 Telemetry& Telemetry::Instance() {
   static std::unique_ptr<Telemetry> instance;
-  if (!instance || !instance->_placeholder) instance.reset(new Telemetry);
+  if (!instance || !instance->_routineHost) instance.reset(new Telemetry);
   return *instance;
 }
 
 Telemetry::Telemetry()
-    : _session(&ExecutionContext::Instance()),
-      _deviceId(_session->GetProperty<std::string>("DeviceId")),
+    : _sessionProperties(&ExecutionContext::Instance()),
+      _deviceId(_sessionProperties->GetProperty<std::string>("DeviceId")),
       _log(LogManager::GetLogger<Telemetry>()) {
   const auto hostObject = SceneObject::Create("TelemetryPlaceholder");
   try {
     AddToRoot(*hostObject);
-    _placeholder = &hostObject->Add<TelemetryPlaceholder>();
-    _publisher = Factory()(*_placeholder);
+    _routineHost = &hostObject->Add<TelemetryPlaceholder>();
+    _publisher = CurrentPublisherFactory()(*_routineHost);
   } catch (...) {
     DestroyNow(hostObject);
     throw;
@@ -59,19 +59,19 @@ void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {
 TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::string> data) const {
   ThrowIfEmpty(_deviceId, "deviceId");
   ThrowIfEmpty(eventType, "eventType");
-  const ISystem& system = *CurrentPhone().System;
+  const ISystem& phoneSystem = *CurrentPhone().System;
   TelemetryEvent event;
   event.Id = Guid::New();
-  event.SessionId = _session->GetProperty<Guid>("SessionId");
+  event.SessionId = _sessionProperties->GetProperty<Guid>("SessionId");
   event.DeviceId = _deviceId;
   event.CreationDateUtc = CurrentClock().UtcNow();
   event.EventType = eventType;
   event.Data = std::move(data);
-  event.DeviceName = _session->GetProperty<std::string>("DeviceName");
-  event.AppVersion = system.ApplicationVersion();
-  event.OS = system.OperatingSystem();
-  event.DeviceModel = system.DeviceModel();
-  if (CompanyPtr company; _session->TryGetProperty("ActiveCompany", company)) {
+  event.DeviceName = _sessionProperties->GetProperty<std::string>("DeviceName");
+  event.AppVersion = phoneSystem.ApplicationVersion();
+  event.OS = phoneSystem.OperatingSystem();
+  event.DeviceModel = phoneSystem.DeviceModel();
+  if (CompanyPtr company; _sessionProperties->TryGetProperty("ActiveCompany", company)) {
     if (!company) throw std::logic_error("The active company is empty.");
     event.CompanyId = company->Id;
     event.CompanySlug = company->Slug;

@@ -1,4 +1,4 @@
-// Sends usage events, with their session, device and company, to the organisation. Main thread only.
+// Adds the session, device and company to usage events, and sends them to the backend. Main thread only.
 #pragma once
 
 #include <functional>
@@ -10,14 +10,14 @@
 
 namespace plom {
 
-// An empty component, on which the publisher of telemetry runs its routines.
+// An empty component that runs the routines of the event publisher.
 class TelemetryPlaceholder : public Component {};
 
 class Telemetry {
  public:
-  using PublisherFactory = std::function<std::unique_ptr<IEventPublisher>(TelemetryPlaceholder& hostObject)>;
+  using PublisherFactory = std::function<std::unique_ptr<IEventPublisher>(TelemetryPlaceholder& routineHost)>;
 
-  // Sets how events are sent. Call it once at start, before the first event. Without a factory, events are only logged.
+  // Sets the factory of the event publisher. Call it once, before the first event. By default, events are only logged.
   static void SetPublisherFactory(PublisherFactory factory);
 
   // Returns the shared instance, and creates it if necessary. Throws if there is no session or no scene root.
@@ -30,9 +30,9 @@ class Telemetry {
   Telemetry();
   TelemetryEvent MakeEvent(std::string_view eventType, JsonMap<std::string> data) const;
 
-  const Ref<ExecutionContext> _session;
+  const Ref<ExecutionContext> _sessionProperties;
   const std::string _deviceId;
-  Ref<TelemetryPlaceholder> _placeholder;
+  Ref<TelemetryPlaceholder> _routineHost;
   std::unique_ptr<IEventPublisher> _publisher;
   LogPtr _log;
 };

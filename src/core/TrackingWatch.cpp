@@ -16,68 +16,76 @@ void TrackingWatch::OnCreated() {
 
 void TrackingWatch::OnFirstFrame() {
   _camera = &MainCamera();
-  _lastPosition = _camera->LocalPosition();
+  _lastCameraPosition = _camera->LocalPosition();
 }
 
-bool TrackingWatch::IsWorthWaitingFor() const {
+bool TrackingWatch::IsTrackingPending() const {
   return !_isTrackingWorking && CurrentPhone().Ar->State() != ArTrackingState::Unsupported;
 }
 
 Vector3 TrackingWatch::PositionWithoutJumps() const { return MainCamera().Position() - _sumOfJumps; }
 
-double TrackingWatch::SecondsLost() const {
-  return _trackingLoss ? CurrentClock().MonotonicSeconds() - _trackingLoss->Since : 0;
+double TrackingWatch::SecondsSinceTrackingLoss() const {
+  return _trackingLoss ? CurrentClock().MonotonicSeconds() - _trackingLoss->LostAt : 0;
 }
 
 void TrackingWatch::OnEveryFrame() {
-  constexpr double MAX_SPEED = 3;   // metres per second; while tracking is lost, faster movements are jumps
-  constexpr double MIN_JUMP = 0.5;  // metres; shorter steps are no jumps
-  const double now = CurrentClock().FrameSeconds(), frameSeconds = now - std::exchange(_lastFrameAt, now);
-  // Uses the longer of the last two frames, as the camera image may be one frame late.
-  const double stepSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
-  const bool wasWorking =
+  constexpr double MAX_CAMERA_SPEED = 3;       // metres per second; while tracking is lost, faster movements are jumps
+  constexpr double MIN_JUMP_WHILE_LOST = 0.5;  // metres; shorter movements are no jumps
+  const double now = CurrentClock().FrameStartedAt(), frameSeconds = now - std::exchange(_lastFrameAt, now);
+  // Uses the duration of the longer of the last two frames, because the camera image may be one frame late.
+  const double movementSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
+  const bool wasTrackingWorking =
       std::exchange(_isTrackingWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
-  const Vector3 position = _camera->LocalPosition(), lastPosition = std::exchange(_lastPosition, position),
-                step = position - lastPosition;
-  if (_isTrackingWorking && !wasWorking) _trackedSince = CurrentClock().MonotonicSeconds();
-  if (wasWorking && !_isTrackingWorking) _trackingLoss.emplace(Loss{.Since = now, .LastTrackedPosition = lastPosition});
-  const bool isJump = IsJump(step, static_cast<float>(stepSeconds));
+  const Vector3 cameraPosition = _camera->LocalPosition(),
+                lastCameraPosition = std::exchange(_lastCameraPosition, cameraPosition),
+                movement = cameraPosition - lastCameraPosition;
+  if (_isTrackingWorking && !wasTrackingWorking) _trackedSince = CurrentClock().MonotonicSeconds();
+  if (wasTrackingWorking && !_isTrackingWorking)
+    _trackingLoss.emplace(TrackingLoss{.LostAt = now, .LastTrackedPosition = lastCameraPosition});
+  const bool isJump = DetectJump(movement, static_cast<float>(movementSeconds));
   if (!_trackingLoss && _isTrackingWorking && isJump) {
     _lastJumpAt = CurrentClock().MonotonicSeconds();
-    _sumOfJumps += step;
-    Jumped.Invoke(step);
+    _sumOfJumps += movement;
+    CameraJumped.Invoke(movement);
   }
   if (!_trackingLoss) return;
-  if (!wasWorking && glm::length(step) > std::max(MIN_JUMP, MAX_SPEED * stepSeconds)) _trackingLoss->HasJumped = true;
-  if (_isTrackingWorking) return EndLoss(step, isJump);
-  _trackingLoss->MaxReportedDistance =
-      std::max(_trackingLoss->MaxReportedDistance, glm::distance(position, _trackingLoss->LastTrackedPosition));
+  if (!wasTrackingWorking && glm::length(movement) > std::max(MIN_JUMP_WHILE_LOST, MAX_CAMERA_SPEED * movementSeconds))
+    _trackingLoss->HasCameraJumped = true;
+  if (_isTrackingWorking) return OnTrackingRecovered(movement, isJump);
+  _trackingLoss->MaxDistanceWhileLost =
+      std::max(_trackingLoss->MaxDistanceWhileLost, glm::distance(cameraPosition, _trackingLoss->LastTrackedPosition));
 }
 
-// True if the step clearly differs from the recent velocity. So there is no jump if the user runs or is in a vehicle,
-// or if the display shows each camera image for two frames.
-bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
-  constexpr float MIN_JUMP = 0.15f;            // metres; shorter steps are no jumps
-  constexpr float MAX_SPEED_CHANGE = 2;        // metres per second; smaller changes of the speed are no jumps
-  constexpr float MAX_RELATIVE_CHANGE = 1.5f;  // as a ratio of the recent speed; smaller changes are no jumps
-  constexpr float LAST_FRAME_WEIGHT = 0.2f;    // of the last frame's speed, in the average
-  const float deviation = glm::length(step - _recentVelocity * seconds);
-  const float maxDeviation = std::max(MAX_SPEED_CHANGE, MAX_RELATIVE_CHANGE * glm::length(_recentVelocity)) * seconds;
-  if (seconds > 0) _recentVelocity = glm::mix(_recentVelocity, step / seconds, LAST_FRAME_WEIGHT);
-  return deviation > std::max(MIN_JUMP, maxDeviation);
+// A jump is a movement of the camera that clearly differs from its recent velocity. Steady fast movement, such as in a
+// vehicle, is no jump, even if the display shows each camera image for two frames.
+bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
+  constexpr float MIN_JUMP_DISTANCE = 0.15f;         // metres; shorter movements are no jumps
+  constexpr float MAX_SPEED_CHANGE = 2;              // metres per second; smaller changes are no jumps
+  constexpr float MAX_RELATIVE_SPEED_CHANGE = 1.5f;  // multiple of the recent speed; smaller changes are no jumps
+  constexpr float LAST_FRAME_WEIGHT = 0.2f;          // weight of the last frame in the smoothed velocity
+  const float unexpectedDistance = glm::length(movement - _recentVelocity * seconds);
+  const float maxUnexpectedDistance =
+      std::max(MAX_SPEED_CHANGE, MAX_RELATIVE_SPEED_CHANGE * glm::length(_recentVelocity)) * seconds;
+  if (seconds > 0) _recentVelocity = glm::mix(_recentVelocity, movement / seconds, LAST_FRAME_WEIGHT);
+  return unexpectedDistance > std::max(MIN_JUMP_DISTANCE, maxUnexpectedDistance);
 }
 
-// Called when tracking works again. Undoes the receiver's shift of the camera if tracking has found its old position:
-// the camera has jumped, or it is nearer to its last position without the shift.
-void TrackingWatch::EndLoss(const Vector3& lastStep, bool isJump) {
-  constexpr float NEGLIGIBLE_SHIFT = 0.1f, RELIABLE_DISTANCE = 2;  // metres; shorter shifts and distances are ignored
-  const Loss loss = *std::exchange(_trackingLoss, {});
-  const bool isNearerWithoutShift = glm::length(lastStep - loss.OriginShift) < glm::length(lastStep);
-  if (loss.HasOriginChanged) return;
-  if (loss.HasJumped || isNearerWithoutShift)
-    _camera->Parent()->Translate(-loss.OriginShift);
-  else if (glm::length(loss.OriginShift) > NEGLIGIBLE_SHIFT ||
-           (loss.MaxReportedDistance > RELIABLE_DISTANCE && !isJump))
+// Called when tracking works again. Unless tracking has a new origin, there are two cases:
+// - The camera has jumped, or its last movement repeats more than half of the shift by the receiver's fixes. So
+//   tracking has found its old position. Undoes the shift.
+// - Otherwise, invokes RelocalisationFailed after a shift, or after a long movement that did not end with a jump.
+void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
+  constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
+      MAX_RELIABLE_DISTANCE = 2;                // metres; the phone's estimate of a longer movement may be wrong
+  const TrackingLoss endedTrackingLoss = *std::exchange(_trackingLoss, {});
+  const bool hasCameraRepeatedShift =
+      glm::length(lastMovement - endedTrackingLoss.OriginShift) < glm::length(lastMovement);
+  if (endedTrackingLoss.HasOriginChanged) return;
+  if (endedTrackingLoss.HasCameraJumped || hasCameraRepeatedShift)
+    _camera->Parent()->Translate(-endedTrackingLoss.OriginShift);
+  else if (glm::length(endedTrackingLoss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
+           (endedTrackingLoss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
     RelocalisationFailed.Invoke();
 }
 

@@ -1,6 +1,6 @@
-// Watches if the phone's tracking works. While tracking is lost, the camera's pose is meaningless. So the receiver's
-// fixes may move the camera, by a shift of the session's origin. If tracking finds its old position again, this shift
-// is undone.
+// Detects when AR tracking is lost, works again, or corrects its map. While tracking is lost, the camera's pose is
+// unreliable, so fixes of the GNSS receiver may move the camera: they shift the origin of the AR session. If tracking
+// finds its old position again, TrackingWatch undoes this shift.
 #pragma once
 
 #include <optional>
@@ -12,67 +12,67 @@
 
 namespace plom {
 
-// Create it after the component that positions the main camera, so that its OnEveryFrame runs later.
+// Create this component after the one that moves the main camera, so that OnEveryFrame() reads the new camera position.
 class TrackingWatch : public Component {
  public:
-  bool IsWorking() const { return _isTrackingWorking; }
-  // True if tracking does not work now, but may start to. Phones that do not support tracking return false.
-  bool IsWorthWaitingFor() const;
-  // True if tracking has worked before, but not now.
-  bool IsLost() const { return _trackingLoss.has_value(); }
-  double SecondsLost() const;
-  // Start of the current period of tracking without interruption, in monotonic seconds. While tracking is lost, this is
-  // the last period. A changed origin also starts a new one.
+  bool IsTracking() const { return _isTrackingWorking; }
+  // True if tracking does not work now, but may start to work. Always false on phones that do not support tracking.
+  bool IsTrackingPending() const;
+  // True if tracking has worked before, but does not work now.
+  bool IsTrackingLost() const { return _trackingLoss.has_value(); }
+  double SecondsSinceTrackingLoss() const;  // 0 if tracking is not lost
+  // When tracking last started to work, or last changed its origin, in monotonic seconds.
   double TrackedSince() const { return _trackedSince; }
-  // Like TrackedSince(), but a jump also starts a new period. The correctors ignore older fixes.
-  double SteadySince() const { return std::max(_trackedSince, _lastJumpAt); }
+  // The later of TrackedSince() and the time of the camera's last jump. Fixes that were measured before this time do
+  // not correct the scene.
+  double StableTrackingSince() const { return std::max(_trackedSince, _lastJumpAt); }
 
-  // Returns the main camera's position in the world, minus all jumps. To know how far the user has walked, compare two
-  // of these results.
+  // Returns the main camera's world position, minus the sum of all jumps. The distance between two such positions shows
+  // how far the user has walked.
   Vector3 PositionWithoutJumps() const;
 
-  void ShiftCamera(const Vector3& shift);  // moves the camera by this vector. Call it only while tracking is lost
+  void ShiftCamera(const Vector3& shift);  // moves the camera. Call it only while tracking is lost
 
-  // True while the application waits for a receiver to measure the user's position after a jump or a failed
-  // relocalisation. This takes at most 3 s. In this time, the scene may be in the wrong place.
-  bool IsReceiverAwaited = false;
+  // True while the user has to wait for a fix of the receiver, because the scene may be in the wrong place after a jump
+  // or a failed relocalisation. False again after at most 3 s, even without a fix.
+  bool WaitsForGnssFix = false;
 
-  // Tracking has a new origin, although it continues as if the phone had not moved. Earlier positions are no longer
-  // valid.
+  // Tracking has a new frame of reference, for example after a phone call. Earlier positions are no longer valid.
   Event<> OriginChanged;
-  // Tracking works again, but has not found its old position. The camera stays where the receiver has moved it, or at
-  // the phone's own estimate. Its position may be wrong until the next fix.
+  // Tracking works again, but has not found its old position. Until the next fix, the camera's position may be wrong:
+  // it is based on the receiver's last fix, or on the phone's own estimate.
   Event<> RelocalisationFailed;
   // Tracking works and has corrected its map: in one frame, the camera's position jumps by this vector, although the
   // phone has not moved. Planes and points that tracking has found jump too, but the scene does not.
-  Event<const Vector3& /*jump*/> Jumped;
+  Event<const Vector3& /*jump*/> CameraJumped;
 
   void OnCreated() override;
   void OnFirstFrame() override;
   void OnEveryFrame() override;
 
  private:
-  struct Loss {
-    double Since;                   // monotonic seconds
-    Vector3 LastTrackedPosition;    // of the camera, relative to the session's origin
-    float MaxReportedDistance = 0;  // from LastTrackedPosition, by the phone's own estimate, in metres
-    Vector3 OriginShift{0};         // how far the receiver has moved the session's origin
-    bool HasJumped = false;         // the camera has jumped, so tracking has found its old position again
+  struct TrackingLoss {
+    double LostAt;                   // monotonic seconds
+    Vector3 LastTrackedPosition;     // of the camera, relative to the session's origin
+    float MaxDistanceWhileLost = 0;  // metres from LastTrackedPosition, as estimated by the phone
+    Vector3 OriginShift{0};          // sum of the shifts by ShiftCamera() since LostAt
+    bool HasCameraJumped = false;    // after LostAt; shows that tracking has found its old position
     bool HasOriginChanged = false;
   };
 
-  bool IsJump(const Vector3& step, float seconds);
-  void EndLoss(const Vector3& lastStep, bool isJump);
+  // True if this movement of the camera is a jump. Also updates _recentVelocity.
+  bool DetectJump(const Vector3& movement, float seconds);
+  void OnTrackingRecovered(const Vector3& lastMovement, bool isJump);
 
   Ref<SceneObject> _camera;
-  Vector3 _lastPosition{0};      // of the camera, relative to the session's origin
-  double _lastFrameAt = 0;       // monotonic seconds
-  double _lastFrameSeconds = 0;  // duration of the last frame
+  Vector3 _lastCameraPosition{0};  // relative to the session's origin
+  double _lastFrameAt = 0;         // monotonic seconds
+  double _lastFrameSeconds = 0;    // duration of the last frame
   bool _isTrackingWorking = false;
-  std::optional<Loss> _trackingLoss;
+  std::optional<TrackingLoss> _trackingLoss;
   double _trackedSince = 0, _lastJumpAt = 0;
   Vector3 _sumOfJumps{0};
-  Vector3 _recentVelocity{0};  // metres per second, smoothed
+  Vector3 _recentVelocity{0};  // of the camera, in metres per second, smoothed
 };
 
 }  // namespace plom

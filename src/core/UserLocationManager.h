@@ -9,7 +9,7 @@ namespace plom {
 
 class UserLocationManager : public Component, public IUserLocationManager {
  public:
-  // Sets the scene whose pose is used. Call it before all methods except GetUserHeight() and SetUserHeight().
+  // Sets the source of the scene's pose. Only GetUserHeight() and SetUserHeight() work before this call.
   void Init(ISceneRootPose* sceneManager);
 
   GeoCoordinate GetLocation(const Vector3& worldPosition) const {

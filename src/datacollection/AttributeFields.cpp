@@ -17,30 +17,31 @@ constexpr float FIELD_SPACING = 2, LINE_HEIGHT = 2, VALUE_MARGIN = 4;
 }  // namespace
 
 void VisibleAttributeField::Initialize(const AttributeFieldViewModel& attributeField) {
-  _model = attributeField;
-  if (!_model.Name.empty()) Label->SetText(Replace(_model.Name, "_", " "));
-  const auto range = Range();
-  InvalidValueTitle->SetText(range ? Format(Localise("Placement/not_in_range"), range->first, range->second)
-                                   : Localise("Placement/invalid_value"));
+  _fieldModel = attributeField;
+  if (!_fieldModel.Name.empty()) Label->SetText(Replace(_fieldModel.Name, "_", " "));
+  const auto allowedRange = Range();
+  InvalidValueTitle->SetText(allowedRange
+                                 ? Format(Localise("Placement/not_in_range"), allowedRange->first, allowedRange->second)
+                                 : Localise("Placement/invalid_value"));
   ShowInitialValue();
   ShowContentStateOnUI(IsContentValid());
 }
 
 std::optional<std::pair<std::string, std::string>> VisibleAttributeField::Range() const {
-  const AttributeInfoViewModel& info = _model.AttributeInfo;
-  if (info.Type != AttributeType::Range || info.Values.size() < 2) return {};
-  return std::pair(info.Values[0].first, info.Values[1].first);
+  const AttributeInfoViewModel& attributeInfo = _fieldModel.AttributeInfo;
+  if (attributeInfo.Type != AttributeType::Range || attributeInfo.Values.size() < 2) return {};
+  return std::pair(attributeInfo.Values[0].first, attributeInfo.Values[1].first);
 }
 
 bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const {
-  const auto range = Range();
-  return !range || FieldTypeComparer::IsRangeValueValid(text, range->first, range->second, type);
+  const auto allowedRange = Range();
+  return !allowedRange || FieldTypeComparer::IsRangeValueValid(text, allowedRange->first, allowedRange->second, type);
 }
 
 bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
 
-AttributeFieldDto VisibleAttributeField::CreateData(std::string displayText, std::string storedValue) const {
-  return {_model.Alias, _model.Name, std::move(displayText), std::move(storedValue)};
+AttributeFieldDto VisibleAttributeField::CreateAttributeData(std::string displayText, std::string storedValue) const {
+  return {_fieldModel.Alias, _fieldModel.Name, std::move(displayText), std::move(storedValue)};
 }
 
 void VisibleAttributeField::BeginEditing() {
@@ -68,9 +69,9 @@ void AttributeField::OnCreated() {
 void AttributeField::ShowInitialValue() {
   const std::string value = Model().GuaranteedInitialValue();
   Input->SetTextSilently(value);
-  if (!Hyperlink::Opens(value)) return;
+  if (!Hyperlink::IsWebAddress(value)) return;
   auto& openLinkButton = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Background::Sheet);
-  RectOf(openLinkButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  RectOf(openLinkButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
   Input->Object().Add<Hyperlink>();
 }
 
@@ -78,10 +79,11 @@ void PredefinedInputfield::ShowInitialValue() {
   _fieldType = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
   if (_fieldType == FieldTypeComparer::FieldType::Guid)
     throw std::invalid_argument("Content with type Guid is not supported");
-  Input->Accepts = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
-                   : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
-                                                             : InputField::Kind::Text;
-  if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
+  Input->AcceptedKind = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
+                        : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
+                                                                  : InputField::Kind::Text;
+  if (const auto allowedRange = Range())
+    Input->Placeholder->SetText(allowedRange->first + " - " + allowedRange->second);
   Input->SetTextSilently(Model().GuaranteedInitialValue());
 }
 
@@ -96,24 +98,24 @@ void PredefinedDropDownButton::OnCreated() { OpenButton->Clicked.AddListener(thi
 void PredefinedDropDownButton::ShowInitialValue() {
   const std::string initialKey = Model().InitialValue.value_or("");
   const std::string& key = initialKey.empty() ? Model().AttributeInfo.DefaultValueKey : initialKey;
-  UpdateValue(FindIn(Model().AttributeInfo.Values, key) ? key : "");
+  UpdateValue(FindByKey(Model().AttributeInfo.Values, key) ? key : "");
 }
 
 void PredefinedDropDownButton::UpdateValue(const std::string& key) {
-  _selectedKey = key;
-  if (const std::string* text = FindIn(Model().AttributeInfo.Values, key)) Value->SetText(*text);
+  _selectedValueKey = key;
+  if (const std::string* text = FindByKey(Model().AttributeInfo.Values, key)) Value->SetText(*text);
 }
 
 void PredefinedDropDownButton::Select() {
   BeginEditing();
-  Window->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
-  Window->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
-  Window->OpenDropDown(Model().AttributeInfo.Values, _selectedKey);
+  ValueListWindow->OnValueChanged.AddListener(this, &PredefinedDropDownButton::UpdateValue);
+  ValueListWindow->OnCloseRequested.AddListener(this, &PredefinedDropDownButton::Deselect);
+  ValueListWindow->OpenDropDown(Model().AttributeInfo.Values, _selectedValueKey);
 }
 
 void PredefinedDropDownButton::Deselect() {
-  Window->OnValueChanged.RemoveListeners(this);
-  Window->OnCloseRequested.RemoveListeners(this);
+  ValueListWindow->OnValueChanged.RemoveListeners(this);
+  ValueListWindow->OnCloseRequested.RemoveListeners(this);
   EndEditing();
 }
 
@@ -122,9 +124,9 @@ void PredefinedDropDownButton::Deselect() {
 void PredefinedDateTimeField::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
 
 void PredefinedDateTimeField::ShowInitialValue() {
-  _dateText = Model().GuaranteedInitialValue();
-  const auto milliseconds = ParseInteger(_dateText);
-  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _dateText);
+  _fieldValue = Model().GuaranteedInitialValue();
+  const auto milliseconds = ParseInteger(_fieldValue);
+  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _fieldValue);
 }
 
 bool PredefinedDateTimeField::IsValid(const std::string& text) const {
@@ -133,109 +135,109 @@ bool PredefinedDateTimeField::IsValid(const std::string& text) const {
 
 void PredefinedDateTimeField::Select() {
   BeginEditing();
-  const auto milliseconds = ParseInteger(_dateText);
-  if (!milliseconds && !_dateText.empty())
+  const auto milliseconds = ParseInteger(_fieldValue);
+  if (!milliseconds && !_fieldValue.empty())
     LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
-  Picker->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
-  Picker->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
-  Picker->Open(LocalDateOf(milliseconds.value_or(ToUnixTime(CurrentClock().UtcNow()))));
+  Calendar->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
+  Calendar->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
+  Calendar->Open(LocalDateOf(milliseconds.value_or(ToUnixTime(CurrentClock().UtcNow()))));
 }
 
 void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
   const std::int64_t milliseconds = StartOfLocalDay(date);
-  _dateText = std::to_string(milliseconds);
+  _fieldValue = std::to_string(milliseconds);
   Value->SetText(LocalDateText(milliseconds));
   Deselect();
 }
 
 void PredefinedDateTimeField::Deselect() {
-  Picker->DatePicked.RemoveListeners(this);
-  Picker->Cancelled.RemoveListeners(this);
+  Calendar->DatePicked.RemoveListeners(this);
+  Calendar->Cancelled.RemoveListeners(this);
   EndEditing();
 }
 
 // ---- hidden values ----
 
 AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
-  const bool needsGuid = !_model.AttributeInfo.IsNullable && _model.InitialValue.value_or("").empty() &&
-                         FieldTypeComparer::IsGuid(_model.AttributeInfo.FieldType);
-  const std::optional<std::string> value = needsGuid ? EMPTY_GUID : _model.InitialValue;
-  return {_model.Alias, _model.Name, value.value_or(""), value};
+  const bool needsEmptyGuid = !_fieldModel.AttributeInfo.IsNullable && _fieldModel.InitialValue.value_or("").empty() &&
+                              FieldTypeComparer::IsGuid(_fieldModel.AttributeInfo.FieldType);
+  const std::optional<std::string> value = needsEmptyGuid ? EMPTY_GUID : _fieldModel.InitialValue;
+  return {_fieldModel.Alias, _fieldModel.Name, value.value_or(""), value};
 }
 
-// ---- building ----
+// ---- creating the fields ----
 
 namespace {
 
 template <class Field>
 Field& AddField(SceneObject& container, const std::string& name) {
-  SceneObject& object = AddRectangle(container, name);
-  RectOf(object).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
-  object.Add<ListLayout>().Spacing = FIELD_SPACING;
-  auto& label = AddText(object, "Label", "", FormatOf(TextRole::Note));
+  SceneObject& fieldObject = AddRectangle(container, name);
+  RectOf(fieldObject).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
+  fieldObject.Add<ListLayout>().Spacing = FIELD_SPACING;
+  auto& captionText = AddText(fieldObject, "Label", "", FormatOf(TextRole::Note));
 
   ImageGraphic* openButtonImage = nullptr;
-  InputField* input = nullptr;
+  InputField* inputField = nullptr;
   if constexpr (std::is_base_of_v<AttributeField, Field>)
-    input = &AddInputField(object, "Value", "");
+    inputField = &AddInputField(fieldObject, "Value", "");
   else
-    openButtonImage = &AddImage(object, "Value", FIELD_COLOUR);
+    openButtonImage = &AddImage(fieldObject, "Value", FIELD_COLOUR);
 
-  auto& line = AddImage(object, "Line", LINE_COLOUR);
-  line.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
+  auto& underline = AddImage(fieldObject, "Line", SEPARATOR_COLOUR);
+  underline.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
   TextFormat warningFormat = FormatOf(TextRole::Note);
   warningFormat.Tint = DANGER_COLOUR;
-  auto& invalidValueTitle = AddText(object, "InvalidValueTitle", "", warningFormat);
+  auto& invalidValueTitle = AddText(fieldObject, "InvalidValueTitle", "", warningFormat);
 
-  const bool wasActive = object.IsActiveSelf();
-  object.SetActive(false);  // inactive, so that OnCreated() is called after the parts below are set
-  auto& field = object.Add<Field>();
+  const bool wasFieldActive = fieldObject.IsActiveSelf();
+  fieldObject.SetActive(false);  // so that OnCreated() is called only after the members below are set
+  auto& field = fieldObject.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
-  field.DeselectedLineColor = LINE_COLOUR;
+  field.DeselectedLineColor = SEPARATOR_COLOUR;
   field.InvalidValueLineColor = DANGER_COLOUR;
-  field.Label = &label;
-  field.Line = &line;
+  field.Label = &captionText;
+  field.Line = &underline;
   field.InvalidValueTitle = &invalidValueTitle;
   if constexpr (std::is_base_of_v<AttributeField, Field>) {
-    field.Input = input;
+    field.Input = inputField;
   } else {
     openButtonImage->SetSprite(RoundedSprite());
-    RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_SIZE});
-    auto& value = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
-    RectOf(value.Object()).Stretch(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_SIZE, VALUE_MARGIN);
-    openButtonImage->Object().Add<TextRowLayout>().Text = &value;
+    RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+    auto& valueText = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
+    RectOf(valueText.Object()).FillParent(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_TARGET_SIZE, VALUE_MARGIN);
+    openButtonImage->Object().Add<TextRowLayout>().Text = &valueText;
     auto& icon = AddIcon(openButtonImage->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
-    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
-    field.Value = &value;
+    RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
+    field.Value = &valueText;
     field.OpenButton = &openButtonImage->Object().template Add<Button>();
   }
-  object.SetActive(wasActive);
+  fieldObject.SetActive(wasFieldActive);
   return field;
 }
 
 }  // namespace
 
 Ref<IAttributeField> AttributeFieldFactory::Create(const AttributeFieldViewModel& attributeField) const {
-  const AttributeInfoViewModel* info = FindIn(_attributesInfos, attributeField.Alias);
-  const std::string& name = attributeField.Alias;
+  const AttributeInfoViewModel* attributeInfo = FindByKey(_attributesInfos, attributeField.Alias);
+  const std::string& objectName = attributeField.Alias;
   IAttributeField* field = nullptr;
-  if (!info) {
-    field = &AddField<AttributeField>(*_container, name);
-  } else if (const auto type = FieldTypeComparer::GetFieldValueType(info->FieldType);
-             type == FieldTypeComparer::FieldType::Guid || !info->IsDisplayable) {
-    const auto hidden = SceneObject::Create(name, &*_container);
-    hidden->SetActive(false);
-    field = &hidden->Add<HiddenAttributeField>();
-  } else if (info->Type == AttributeType::CodedValue && !info->Values.empty()) {
-    auto& dropDown = AddField<PredefinedDropDownButton>(*_container, name);
-    dropDown.Window = _dropDownWindow;
-    field = &dropDown;
-  } else if (info->Type != AttributeType::CodedValue && type == FieldTypeComparer::FieldType::DateTime) {
-    auto& date = AddField<PredefinedDateTimeField>(*_container, name);
-    date.Picker = _datePicker;
-    field = &date;
-  } else if (info->Type <= AttributeType::Range) {
-    field = &AddField<PredefinedInputfield>(*_container, name);
+  if (!attributeInfo) {
+    field = &AddField<AttributeField>(*_container, objectName);
+  } else if (const auto type = FieldTypeComparer::GetFieldValueType(attributeInfo->FieldType);
+             type == FieldTypeComparer::FieldType::Guid || !attributeInfo->IsDisplayable) {
+    const auto hiddenObject = SceneObject::Create(objectName, &*_container);
+    hiddenObject->SetActive(false);
+    field = &hiddenObject->Add<HiddenAttributeField>();
+  } else if (attributeInfo->Type == AttributeType::CodedValue && !attributeInfo->Values.empty()) {
+    auto& dropDownField = AddField<PredefinedDropDownButton>(*_container, objectName);
+    dropDownField.ValueListWindow = _dropDownWindow;
+    field = &dropDownField;
+  } else if (attributeInfo->Type != AttributeType::CodedValue && type == FieldTypeComparer::FieldType::DateTime) {
+    auto& dateField = AddField<PredefinedDateTimeField>(*_container, objectName);
+    dateField.Calendar = _datePicker;
+    field = &dateField;
+  } else if (attributeInfo->Type <= AttributeType::Range) {
+    field = &AddField<PredefinedInputfield>(*_container, objectName);
   } else {
     throw std::invalid_argument("Field type out of range");
   }

@@ -21,14 +21,14 @@ class IAttributeField {
   // Raised with the field's rectangle when the user starts or ends editing.
   RectTransformEvent FieldSelected, FieldDeselected;
 
-  virtual FieldType Kind() const = 0;
+  virtual FieldType FieldKind() const = 0;
   virtual bool IsContentValid() const = 0;
   virtual AttributeFieldDto GetAttributeData() const = 0;
   virtual void Initialize(const AttributeFieldViewModel& attributeField) = 0;  // call it once
 };
 
-// Base class of the visible fields. They have a caption, a line whose colour shows the state, and a message for invalid
-// values.
+// Base class of the visible fields. Each has a caption, a line whose colour shows if the field is selected or invalid,
+// and a message for invalid values.
 class VisibleAttributeField : public Component, public IAttributeField {
  public:
   Colour SelectedLineColor, DeselectedLineColor, InvalidValueLineColor;
@@ -40,21 +40,22 @@ class VisibleAttributeField : public Component, public IAttributeField {
  protected:
   virtual void ShowInitialValue() = 0;
   virtual bool IsValid(const std::string& text) const;  // called only if the text is not empty
-  bool IsAcceptable(const std::string& text) const {
+  // Like IsValid(), but also accepts an empty text if the attribute is nullable.
+  bool IsTextAcceptable(const std::string& text) const {
     return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text);
   }
   void BeginEditing();
   void EndEditing();
-  const AttributeFieldViewModel& Model() const { return _model; }
+  const AttributeFieldViewModel& Model() const { return _fieldModel; }
   // Returns the minimum and the maximum as texts. std::nullopt if the attribute is not a range.
   std::optional<std::pair<std::string, std::string>> Range() const;
   bool IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const;
-  AttributeFieldDto CreateData(std::string displayText, std::string storedValue) const;
+  AttributeFieldDto CreateAttributeData(std::string displayText, std::string storedValue) const;
 
  private:
   void ShowContentStateOnUI(bool isValid);
 
-  AttributeFieldViewModel _model;
+  AttributeFieldViewModel _fieldModel;
 };
 
 // A text field for an attribute without a description.
@@ -62,9 +63,9 @@ class AttributeField : public VisibleAttributeField {
  public:
   Ref<InputField> Input;
 
-  plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
-  bool IsContentValid() const override { return IsAcceptable(Input->Text()); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Input->Text(), Input->Text()); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DefaultField; }
+  bool IsContentValid() const override { return IsTextAcceptable(Input->Text()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Input->Text(), Input->Text()); }
   void OnCreated() override;
 
  protected:
@@ -73,9 +74,9 @@ class AttributeField : public VisibleAttributeField {
 
 class PredefinedInputfield : public AttributeField {
  public:
-  plom::FieldType Kind() const override { return plom::FieldType::Inputfield; }
-  bool IsContentValid() const override { return IsAcceptable(Value()); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Value(), Value()); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::Inputfield; }
+  bool IsContentValid() const override { return IsTextAcceptable(Value()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value(), Value()); }
 
  protected:
   void ShowInitialValue() override;
@@ -90,11 +91,11 @@ class PredefinedDropDownButton : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DropDownWindow> Window;  // shared by all fields of a form
+  Ref<DropDownWindow> ValueListWindow;  // shared by all fields of a form
 
-  plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
-  bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(Value->Text(), _selectedKey); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::Dropdown; }
+  bool IsContentValid() const override { return IsTextAcceptable(_selectedValueKey); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(Value->Text(), _selectedValueKey); }
   void Select();
   void OnCreated() override;
 
@@ -104,18 +105,18 @@ class PredefinedDropDownButton : public VisibleAttributeField {
  private:
   void UpdateValue(const std::string& key);
   void Deselect();
-  std::string _selectedKey;
+  std::string _selectedValueKey;
 };
 
 class PredefinedDateTimeField : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DatePicker> Picker;  // shared by all fields of a form
+  Ref<DatePicker> Calendar;  // shared by all fields of a form
 
-  plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return IsAcceptable(_dateText); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(_dateText, _dateText); }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DatePicker; }
+  bool IsContentValid() const override { return IsTextAcceptable(_fieldValue); }
+  AttributeFieldDto GetAttributeData() const override { return CreateAttributeData(_fieldValue, _fieldValue); }
   void Select();
   void OnCreated() override;
 
@@ -126,19 +127,19 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _dateText;  // milliseconds since 1970, or the record's text if it is not a date
+  std::string _fieldValue;  // milliseconds since 1970; any other text of the record stays unchanged
 };
 
-// Stores the value of an attribute that is not displayed.
+// An invisible field: only holds the value of an attribute that the form does not display.
 class HiddenAttributeField : public Component, public IAttributeField {
  public:
-  plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
+  plom::FieldType FieldKind() const override { return plom::FieldType::DefaultField; }
   bool IsContentValid() const override { return true; }
   AttributeFieldDto GetAttributeData() const override;
-  void Initialize(const AttributeFieldViewModel& attributeField) override { _model = attributeField; }
+  void Initialize(const AttributeFieldViewModel& attributeField) override { _fieldModel = attributeField; }
 
  private:
-  AttributeFieldViewModel _model;
+  AttributeFieldViewModel _fieldModel;
 };
 
 // Creates the field that fits an attribute's type.

@@ -20,23 +20,25 @@ void DataCollectionMenuController::OnCreated() {
                                                                 [this](ScreenOrientation) { ArrangeForOrientation(); });
   ArrangeForOrientation();
   CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
-  Selection->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
-  Selection->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
-  Selection->SwipeScreenComponent->SwipeEnded.AddListener(
+  TemplateMenu->Header->CloseButton->Clicked.AddListener(this, &DataCollectionMenuController::OnCloseButtonClicked);
+  TemplateMenu->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
+  TemplateMenu->SwipeScreenComponent->SwipeEnded.AddListener(
       this, [this](SwipeDirection direction) { ChangeAlwaysOnDisplayButtonsState(direction == SwipeDirection::Down); });
-  Placement->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
-  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+  ObjectForm->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
+  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
 }
 
-void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
-
-void DataCollectionMenuController::OnDestroyed() {
-  if (_sending.IsInProgress() && FindComponent<IPlacemarksManager>())
-    ReloadLayer();  // shows the result, as this screen can no longer handle the response
+void DataCollectionMenuController::OnDisabled() {
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, false);
 }
 
-// In landscape, the accuracy bubbles start in the middle, because the lists and the form are on the left.
+// If the screen is closed during a request, reloads the layer, so that the scene shows the object if it is stored.
+void DataCollectionMenuController::OnDestroyed() {
+  if (_sending.IsInProgress() && FindComponent<IPlacemarksManager>()) ReloadLayer();
+}
+
+// In landscape, moves the accuracy bubbles to the right half, because the lists and the form are on the left.
 void DataCollectionMenuController::ArrangeForOrientation() const {
   const Vector2 anchor(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
   RectOf(AccuracyBubbles->Object()).SetAnchors(anchor, anchor);
@@ -49,16 +51,17 @@ void DataCollectionMenuController::Initialize(
   _options = applicationOptionsManager;
   _arPlaneDetector = arPlaneDetector;
   _templatesCache = &templatesCacheProvider;
-  ExecutionContext& session = ExecutionContext::Instance();
+  ExecutionContext& sessionProperties = ExecutionContext::Instance();
   _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
-                                                              RECENT_TEMPLATES_STORAGE_NAME, session);
-  Selection->Initialize(templatesCacheProvider, session.ActiveCompany(), *_recentTemplates);
+                                                              RECENT_TEMPLATES_STORAGE_NAME, sessionProperties);
+  TemplateMenu->Initialize(templatesCacheProvider, sessionProperties.ActiveCompany(), *_recentTemplates);
   Enter(State::TemplateSelection);
 }
 
-void DataCollectionMenuController::ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
-                                                const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
-  AccuracyBubbles->Initialize(corrections, _options->GetOptions().MeasurementSystem, bubbleState);
+void DataCollectionMenuController::ShowAccuracyBubbles(
+    LocationCorrectorsOrchestratorWrapper& correctors,
+    const std::shared_ptr<GnssBubbleStateController>& bubbleState) const {
+  AccuracyBubbles->Initialize(correctors, _options->GetOptions().MeasurementSystem, bubbleState);
   AccuracyBubbles->SetAccuracyBubblesVisible(true);
 }
 
@@ -66,13 +69,13 @@ void DataCollectionMenuController::Enter(State state) {
   if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::TemplateSelection)
-    Selection->Enable();
+    TemplateMenu->Enable();
   else
-    Selection->Disable();
-  DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::InfocardPreview);
-  ChangeAlwaysOnDisplayButtonsState(true);  // shows them again, as the list of templates may have hidden them
+    TemplateMenu->Disable();
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::InfocardPreview);
+  ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden these buttons
   if (state != State::Exit) return;
-  Placement->Dispose();
+  ObjectForm->Dispose();
   DataCollectionCloseRequested.Invoke();
 }
 
@@ -86,84 +89,84 @@ void DataCollectionMenuController::ChangeAlwaysOnDisplayButtonsState(bool activa
 void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationModel,
                                                     const TexturePtr& gisSymbolImage) {
   if (!creationModel) return _log->LogError("Template model is not found");
-  Placement->Enable();
+  ObjectForm->Enable();
   try {
-    Placement->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
+    ObjectForm->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
   } catch (const std::exception& problem) {
     _log->LogException(std::current_exception());
-    Placement->Dispose();
+    ObjectForm->Dispose();
     return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
-  _currentTemplate = creationModel;
-  _initialAttributes = Placement->Attributes->GetAttributes();
+  _chosenTemplate = creationModel;
+  _initialFormValues = ObjectForm->Attributes->GetAttributes();
   Enter(State::InfocardPreview);
 }
 
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
-    const PlacemarkCreationTemplateViewModel& model) const {
-  const ApplicationOptionsViewModel options = _options->GetOptions();
-  const bool isOnPole = options.HeightOnPole().has_value();
+    const PlacemarkCreationTemplateViewModel& templateModel) const {
+  const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+  const bool isReceiverOnPole = applicationOptions.PhoneHeightOnPole().has_value();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
-  const PoleHeightDetector poleHeightDetector(_arPlaneDetector, options);
+  const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
+  const PoleHeightDetector poleHeightDetector(_arPlaneDetector, applicationOptions);
   const float poleHeight =
       fix.IsValid() ? poleHeightDetector.GetPoleHeight() : poleHeightDetector.GetHeightInPoint(MainCamera().Position());
 
-  // The object starts at the user, or at the fix if that is accurate enough and still valid. The altitude then comes
-  // from the fix, as the scene may not use the receiver's heights yet.
+  // The object starts at the receiver's fix if CanPlaceAtFix() and IsFixValidForCurrentPosition() are true, otherwise
+  // at the user. At the fix, its altitude is the fix's, because the scene may not use the receiver's heights yet.
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData initialData{{userLocation.Latitude, userLocation.Longitude, 0},
                           canPlaceAtFix,
                           canPlaceAtFix,
                           DataCollectionUtils::GetUserPosition()};
-  if (canPlaceAtFix && !DataCollectionUtils::IsPathKnownSince(fix, isOnPole)) {
+  if (canPlaceAtFix && !DataCollectionUtils::IsFixValidForCurrentPosition(fix, isReceiverOnPole)) {
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
-    initialData.InialLocation = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isOnPole);
+    initialData.InialLocation = DataCollectionUtils::GroundLocationOfFix(fix, poleHeight, isReceiverOnPole);
     initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(initialData.InialLocation);
   }
 
-  // The placement screen changes its record, so it gets a copy of the template's.
-  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.Template);
-  newRecord->Geometry = CopyOf(newRecord->Geometry);
-  return {.FullDataViewModel = newRecord,
-          .AttributesInfos = model.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-          .HeaderText = model.FeatureLayerName,
-          .FeatureLayerConfigurationId = model.FeatureLayerConfigurationId,
-          .DataSourceId = model.DataSourceId,
-          .CompanyId = model.CompanyId,
-          .CompanySlug = model.CompanySlug,
-          .DataSourceSlug = model.DataSourceSlug,
+  // The placement screen changes the record, so it gets a copy of the template's record.
+  const auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*templateModel.Template);
+  recordCopy->Geometry = CopyOf(recordCopy->Geometry);
+  return {.FullDataViewModel = recordCopy,
+          .AttributesInfos = templateModel.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+          .HeaderText = templateModel.FeatureLayerName,
+          .FeatureLayerConfigurationId = templateModel.FeatureLayerConfigurationId,
+          .DataSourceId = templateModel.DataSourceId,
+          .CompanyId = templateModel.CompanyId,
+          .CompanySlug = templateModel.CompanySlug,
+          .DataSourceSlug = templateModel.DataSourceSlug,
           .InitialPointData = initialData,
           .ReadGnssData = fix,
           .InitialPoleHeight = poleHeight,
-          .HasValuesOfLastObject = model.HasValuesOfLastObject};
+          .HasValuesOfLastObject = templateModel.HasValuesOfLastObject};
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  Placement->Dialog->AskToDiscard([this] { Enter(State::Exit); });
+  ObjectForm->Dialog->AskToDiscard([this] { Enter(State::Exit); });
 }
 
 // ---- sending ----
 
 // If the outcome of an earlier request is unknown, the object may be stored already, and a new request would create it
-// twice. So the user must confirm it.
+// twice. So the user must confirm the new request.
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
-  FindStoredObject();
-  if (_createdObject || _possiblyStoredForms.empty()) return Send(templateDto);
-  Placement->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
-                                  [this, templateDto] { Send(templateDto); });
+  DetectCreatedObject();
+  if (_createdObject || _formsWithUnknownOutcome.empty()) return Send(templateDto);
+  ObjectForm->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
+                                   [this, templateDto] { Send(templateDto); });
 }
 
 void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {
-  _recentTemplates->AddToStorage(_currentTemplate);
-  Placement->Disable();
+  _recentTemplates->AddToStorage(_chosenTemplate);
+  ObjectForm->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
-  _sending.Send({.Begin = [this, templateDto] { return Save(templateDto); },
-                 .OnStored = [this] { CloseIfAllIsStored(); },
+  _sending.Send({.SendRequests = [this, templateDto] { return Save(templateDto); },
+                 .OnStored = [this] { CloseFormIfSaved(); },
                  .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale =
+                 .ReloadRecord =
                      [this] {
                        ReloadLayer();
                        ReloadTemplates();
@@ -171,96 +174,101 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
 }
 
 Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
-  FindStoredObject();
+  DetectCreatedObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
-  if (_possiblyStoredForms.empty()) _idsBeforeSending = FindIdsOnSameLayer();
-  return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, Placement->Model()),
-                                  "SystemMessages/placemark_creation_successfully",
-                                  "SystemMessages/placemark_dont_creation_successfully");
+  if (_formsWithUnknownOutcome.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
+  return _sending.RunAndReportOutcome(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
+                                      "SystemMessages/placemark_creation_successfully",
+                                      "SystemMessages/placemark_dont_creation_successfully");
 }
 
-std::set<std::string> DataCollectionMenuController::FindIdsOnSameLayer() const {
-  std::set<std::string> ids;
+std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() const {
+  std::set<std::string> placemarkIds;
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
-    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == Placement->Model().FeatureLayerConfigurationId)
-      ids.insert(placemark->PlacemarkViewModel->Id);
-  return ids;
+    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == ObjectForm->Model().FeatureLayerConfigurationId)
+      placemarkIds.insert(placemark->PlacemarkViewModel->Id);
+  return placemarkIds;
 }
 
 // Finds out if a request with an unknown outcome has created the object. After such a request, the scene reloads the
 // layer: a new placemark at the position that was sent is the created object.
-void DataCollectionMenuController::FindStoredObject() {
-  if (_createdObject || _possiblyStoredForms.empty()) return;
-  PlacemarkInitializationViewModel model = Placement->Model();
-  for (const std::string& id : FindIdsOnSameLayer())
-    for (const PlacemarkCreationDto& form : _possiblyStoredForms) {
-      if (_idsBeforeSending.contains(id) || !ExistingObject::IsShownAt(form.Geometry, model.DataSourceId, id)) continue;
-      model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
-      model.FullDataViewModel->Id = id;
+void DataCollectionMenuController::DetectCreatedObject() {
+  if (_createdObject || _formsWithUnknownOutcome.empty()) return;
+  PlacemarkInitializationViewModel createdObjectModel = ObjectForm->Model();
+  for (const std::string& placemarkId : FindPlacemarkIdsOnLayer())
+    for (const PlacemarkCreationDto& form : _formsWithUnknownOutcome) {
+      if (_placemarkIdsBeforeSending.contains(placemarkId) ||
+          !ExistingObject::IsPlacemarkShownAt(form.Geometry, createdObjectModel.DataSourceId, placemarkId))
+        continue;
+      createdObjectModel.FullDataViewModel =
+          std::make_shared<PlacemarkFullDataViewModel>(*createdObjectModel.FullDataViewModel);
+      createdObjectModel.FullDataViewModel->Id = placemarkId;
       NotifyUser(NotificationType::Success, "SystemMessages/placemark_creation_successfully");
-      return SetCreatedObject(model, form);
+      return SetCreatedObject(createdObjectModel, form);
     }
 }
 
 void DataCollectionMenuController::SetCreatedObject(PlacemarkInitializationViewModel model,
                                                     const PlacemarkCreationDto& form) {
-  _createdObject.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _currentTemplate->Template);
+  _createdObject.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _chosenTemplate->Template);
 }
 
 // Shows the form again, with the user's input.
 void DataCollectionMenuController::ReopenForm() {
   ChangeAlwaysOnDisplayButtonsState(true);
-  Placement->Enable();
+  ObjectForm->Enable();
 }
 
 void DataCollectionMenuController::ReloadLayer() const {
-  SingletonOf<IPlacemarksManager>().ReloadLayer(_currentTemplate->Template->SceneLayer);
+  SingletonOf<IPlacemarksManager>().ReloadLayer(_chosenTemplate->Template->SceneLayer);
 }
 
-// After a failure, reloads the templates: the office may have changed the attributes.
+// Reloads the templates after a failure or timeout: the office may have changed the attributes. Then updates the form.
 void DataCollectionMenuController::ReloadTemplates() {
   if (_createdObject) return;
-  auto reloading = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
-  reloading.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
+  auto reloadTask = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
+  reloadTask.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
     if (task.IsFaulted() || _createdObject || _sending.IsInProgress()) return;
-    for (const TemplatePtr& entry : task.Result())
-      if (AreEquals(*entry, *_currentTemplate)) {
-        _currentTemplate = entry;
-        return Placement->UpdateAttributes(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-                                           *entry->Template);
+    for (const TemplatePtr& reloadedTemplate : task.Result())
+      if (AreEquals(*reloadedTemplate, *_chosenTemplate)) {
+        _chosenTemplate = reloadedTemplate;
+        return ObjectForm->ReplaceFormFields(
+            reloadedTemplate->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()), *reloadedTemplate->Template);
       }
   });
-  RunCoroutine(reloading, *this);
+  RunCoroutine(reloadTask, *this);
 }
 
-// Closes the form if the object is stored with all its values. After a late response, the user may have changed some.
-void DataCollectionMenuController::CloseIfAllIsStored() {
-  const auto form = Placement->Content();
-  if (!form || !_createdObject->Matches(*form)) return;
+// Closes the form if the server has stored all its values. If the response was late, the user may have changed some
+// values in the meantime: then the form stays open.
+void DataCollectionMenuController::CloseFormIfSaved() {
+  const auto form = ObjectForm->Content();
+  if (!form || !_createdObject->IsFormSaved(*form)) return;
   // The next object from this template starts with the values of this form.
-  _currentTemplate->Template->DescriptionData = form->DescriptionData();
-  _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
-  if (Placement->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
-    _currentTemplate->HasValuesOfLastObject = true;
+  _chosenTemplate->Template->DescriptionData = form->DescriptionData();
+  _chosenTemplate->Template->DynamicProperties = form->DynamicProperties();
+  if (ObjectForm->Model().HasValuesOfLastObject || !ChangedAttributes(_initialFormValues, form->Attributes).empty())
+    _chosenTemplate->HasValuesOfLastObject = true;
   Enter(State::Exit);
 }
 
 Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto,
                                                                    PlacemarkInitializationViewModel model) {
-  const PlacemarkFullPtr templateRecord = _currentTemplate->Template;
-  const GeometryDtoPtr recordedGeometry = ExistingObject::WithRecordedHeights(templateDto.Geometry, *templateRecord);
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
+  const PlacemarkFullPtr templateRecord = _chosenTemplate->Template;
+  const GeometryDtoPtr recordedGeometry =
+      ExistingObject::CopyWithRecordedHeights(templateDto.Geometry, *templateRecord);
+  const auto createdRecord = std::make_shared<PlacemarkFullDataViewModel>(*model.FullDataViewModel);
   const PointGeometry firstVertex = PointsOf(ToGeometry(recordedGeometry)).at(0);
-  record->Latitude = firstVertex.Latitude;
-  record->Longitude = firstVertex.Longitude;
-  record->Altitude = firstVertex.Altitude;
-  const auto creation = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
-      ExistingObject::LayerOf(model), record->Id, templateDto.DescriptionData(), templateDto.DynamicProperties(),
-      record, templateDto.Geometry, recordedGeometry));
-  co_yield creation.Run();
-  if (MayBeStored(creation.Exception())) _possiblyStoredForms.push_back(templateDto);
-  creation.Wait();
-  model.FullDataViewModel = record;
+  createdRecord->Latitude = firstVertex.Latitude;
+  createdRecord->Longitude = firstVertex.Longitude;
+  createdRecord->Altitude = firstVertex.Altitude;
+  const auto creationTask = AsTask(SingletonOf<PlacemarkApiFacade>().CreatePlacemark(
+      ExistingObject::LayerAddressOf(model), createdRecord->Id, templateDto.DescriptionData(),
+      templateDto.DynamicProperties(), createdRecord, templateDto.Geometry, recordedGeometry));
+  co_yield creationTask.Run();
+  if (MayHaveStoredRecord(creationTask.Exception())) _formsWithUnknownOutcome.push_back(templateDto);
+  creationTask.Wait();
+  model.FullDataViewModel = createdRecord;
   SetCreatedObject(model, templateDto);
   _createdObject->ShowInScene();
 }
@@ -268,10 +276,11 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
 void BuildDataCollectionMenu(SceneObject& root) {
   auto& menu = root.Add<DataCollectionMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  menu.Placement = &AddPlacementScreen(root, screen);
-  menu.Selection = &AddTemplatesSelection(screen);
+  menu.ObjectForm = &AddPlacementScreen(root, screen);
+  menu.TemplateMenu = &AddTemplatesSelection(screen);
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
-  RectOf(menu.AccuracyBubbles->Object()).Place({0, 1}, {250, TOUCH_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
+  RectOf(menu.AccuracyBubbles->Object())
+      .PlaceAtAnchor({0, 1}, {250, TOUCH_TARGET_SIZE}, {SCREEN_SPACING, -SCREEN_SPACING});
   menu.CloseButton = &AddCloseButtonOverScene(screen);
 }
 

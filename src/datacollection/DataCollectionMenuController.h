@@ -20,8 +20,8 @@ class DataCollectionMenuController : public Component {
 
   Event<> DataCollectionCloseRequested;
 
-  Ref<TemplatesSelectionController> Selection;
-  Ref<PlacemarkCreationMenuController> Placement;
+  Ref<TemplatesSelectionController> TemplateMenu;
+  Ref<PlacemarkCreationMenuController> ObjectForm;
   Ref<Button> CloseButton;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 
@@ -29,8 +29,8 @@ class DataCollectionMenuController : public Component {
   void Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
-  void ShowAccuracy(LocationCorrectorsOrchestratorWrapper& corrections,
-                    const std::shared_ptr<GnssBubbleStateController>& bubbleState) const;
+  void ShowAccuracyBubbles(LocationCorrectorsOrchestratorWrapper& correctors,
+                           const std::shared_ptr<GnssBubbleStateController>& bubbleState) const;
   State CurrentState() const { return _state; }
 
   void OnCreated() override;
@@ -42,17 +42,18 @@ class DataCollectionMenuController : public Component {
   void Enter(State state);
   void ChangeAlwaysOnDisplayButtonsState(bool activate) const;
   void TemplateSelected(const TemplatePtr& creationModel, const TexturePtr& gisSymbolImage);
-  PlacemarkInitializationViewModel CreateInitializationModel(const PlacemarkCreationTemplateViewModel& model) const;
+  PlacemarkInitializationViewModel CreateInitializationModel(
+      const PlacemarkCreationTemplateViewModel& templateModel) const;
   void OnCloseButtonClicked();
 
   void OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto);
   void Send(const PlacemarkCreationDto& templateDto);
   Routine Save(const PlacemarkCreationDto& form);
-  void FindStoredObject();
-  std::set<std::string> FindIdsOnSameLayer() const;
+  void DetectCreatedObject();
+  std::set<std::string> FindPlacemarkIdsOnLayer() const;
   void SetCreatedObject(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
   void ReopenForm();
-  void CloseIfAllIsStored();
+  void CloseFormIfSaved();
   void ReloadLayer() const;
   void ReloadTemplates();
   Routine SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto, PlacemarkInitializationViewModel model);
@@ -63,11 +64,11 @@ class DataCollectionMenuController : public Component {
   Ref<const TemplatesCacheProvider> _templatesCache;
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
-  TemplatePtr _currentTemplate;
-  std::vector<AttributeFieldDto> _initialAttributes;       // the form's values before the user has changed them
-  std::optional<ExistingObject> _createdObject;            // empty until it is created; then, "Done" saves changes
-  std::vector<PlacemarkCreationDto> _possiblyStoredForms;  // forms that were sent, with an unknown outcome
-  std::set<std::string> _idsBeforeSending;                 // placemarks of the same layer that were in the scene
+  TemplatePtr _chosenTemplate;
+  std::vector<AttributeFieldDto> _initialFormValues;           // the form's values before the user has changed them
+  std::optional<ExistingObject> _createdObject;                // empty until the object exists; then "Done" changes it
+  std::vector<PlacemarkCreationDto> _formsWithUnknownOutcome;  // sent forms that the server may have stored
+  std::set<std::string> _placemarkIdsBeforeSending;            // ids of the layer's placemarks in the scene
   Sending _sending{*this};
 };
 

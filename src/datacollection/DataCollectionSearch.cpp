@@ -6,33 +6,34 @@
 namespace plom {
 
 void DataCollectionSearch::SearchByConcreteDataSourceTemplates(const Guid& datasourceId) {
-  _openFolder = datasourceId;
+  _openFolderId = datasourceId;
   UpdateSearchStatus();
 }
 
 void DataCollectionSearch::SearchByAllTemplates() {
-  _openFolder.reset();
+  _openFolderId.reset();
   UpdateSearchStatus();
 }
 
 void DataCollectionSearch::UpdateSearchResult(std::string keyword) {
-  _lastKeyword = std::move(keyword);
+  _searchText = std::move(keyword);
   UpdateSearchStatus();
 }
 
-// If there is only one folder, its templates are listed instead.
+// Shows the folders if there are several, none is open and the user is not searching. Otherwise, shows the templates
+// that match the open folder and the search text.
 void DataCollectionSearch::UpdateSearchStatus() const {
-  const bool isSearching = !_lastKeyword.empty();
-  const bool showsFolders = !isSearching && !_openFolder && Folders.size() > 1;
-  for (const auto& folder : Folders) folder->SetActive(showsFolders);
-  for (const auto& recent : Recent) recent->SetActive(!isSearching);
-  for (const TemplateRow& row : Templates) {
-    const bool isInOpenFolder = !_openFolder || row.DataSourceId == *_openFolder;
-    const bool matches = ContainsForUser(row.Name, _lastKeyword);
-    row.Row->SetActive(isInOpenFolder && matches && !showsFolders);
-    row.DataSourceTitle->SetActive(!_openFolder);
+  const bool isSearching = !_searchText.empty();
+  const bool areFoldersShown = !isSearching && !_openFolderId && FolderRows.size() > 1;
+  for (const auto& folderRow : FolderRows) folderRow->SetActive(areFoldersShown);
+  for (const auto& recentRow : RecentRows) recentRow->SetActive(!isSearching);
+  for (const TemplateRow& templateRow : TemplateRows) {
+    const bool isInOpenFolder = !_openFolderId || templateRow.DataSourceId == *_openFolderId;
+    const bool matchesSearch = ContainsForUser(templateRow.Name, _searchText);
+    templateRow.RowObject->SetActive(isInOpenFolder && matchesSearch && !areFoldersShown);
+    templateRow.DataSourceTitle->SetActive(!_openFolderId);
   }
-  if (!Templates.empty()) ScrollToTop(*Templates.front().Row->Parent());
+  if (!TemplateRows.empty()) ScrollToTop(*TemplateRows.front().RowObject->Parent());
 }
 
 }  // namespace plom

@@ -7,7 +7,7 @@
 namespace plom {
 
 struct TemplateRow {
-  Ref<SceneObject> Row;
+  Ref<SceneObject> RowObject;
   Ref<SceneObject> DataSourceTitle;
   std::string Name;  // name of the feature layer
   Guid DataSourceId;
@@ -15,9 +15,9 @@ struct TemplateRow {
 
 class DataCollectionSearch {
  public:
-  std::vector<Ref<SceneObject>> Folders;
-  std::vector<TemplateRow> Templates;
-  std::vector<Ref<SceneObject>> Recent;
+  std::vector<Ref<SceneObject>> FolderRows;
+  std::vector<TemplateRow> TemplateRows;
+  std::vector<Ref<SceneObject>> RecentRows;
 
   void SearchByConcreteDataSourceTemplates(const Guid& datasourceId);
   void SearchByAllTemplates();
@@ -25,8 +25,8 @@ class DataCollectionSearch {
 
  private:
   void UpdateSearchStatus() const;
-  std::optional<Guid> _openFolder;
-  std::string _lastKeyword;
+  std::optional<Guid> _openFolderId;
+  std::string _searchText;
 };
 
 }  // namespace plom

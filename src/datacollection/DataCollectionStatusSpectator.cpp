@@ -17,16 +17,16 @@ void DataCollectionStatusSpectator::Initialize(ExecutionContext* executionContex
 void DataCollectionStatusSpectator::UpdateStatus() {
   SetRowActive(*DataCollectionButton, false);
   const CompanyPtr company = _executionContext->ActiveCompany();
-  if (_templatesCacheProvider->IsTemplatesLoaded(*company)) return UpdateButton(company);
-  auto loading = AsTask(_templatesCacheProvider->GetTemplatesForCompany(*company));
-  loading.ContinueWith([this, company](const auto& task) {
-    if (!task.IsFaulted()) UpdateButton(company);  // after a failure, the next UpdateStatus() tries again
+  if (_templatesCacheProvider->IsTemplatesLoaded(*company)) return UpdateDataCollectionButton(company);
+  auto loadingTask = AsTask(_templatesCacheProvider->GetTemplatesForCompany(*company));
+  loadingTask.ContinueWith([this, company](const auto& task) {
+    if (!task.IsFaulted()) UpdateDataCollectionButton(company);  // after a failure, the next UpdateStatus() tries again
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(loadingTask, *this);
 }
 
 // Ignores the result if the user has switched to another team while the templates were loading.
-void DataCollectionStatusSpectator::UpdateButton(const CompanyPtr& company) {
+void DataCollectionStatusSpectator::UpdateDataCollectionButton(const CompanyPtr& company) {
   if (company == _executionContext->ActiveCompany())
     SetRowActive(*DataCollectionButton, _templatesCacheProvider->IsCompanyHasTemplates(*company));
 }

@@ -14,7 +14,7 @@ class DataCollectionStatusSpectator : public Component {
   void UpdateStatus();  // call it each time the menu is shown
 
  private:
-  void UpdateButton(const CompanyPtr& company);
+  void UpdateDataCollectionButton(const CompanyPtr& company);
 
   Ref<ExecutionContext> _executionContext;
   Ref<TemplatesCacheProvider> _templatesCacheProvider;

@@ -18,15 +18,17 @@
 namespace plom {
 namespace {
 
-// Heights in the scene are relative to its root objects. So the origin's altitude is ignored.
-GeoCoordinate SceneOrigin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
+// Returns the scene's origin without its altitude, because GetCoordinates() converts only horizontal positions.
+GeoCoordinate SceneOriginWithoutAltitude() {
+  return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude();
+}
 
 // True if captions and attributes can be matched by their order: there are equally many, and no caption is the key of
 // another attribute.
-bool HaveSameOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+bool CanMatchByOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   if (captions.size() != attributesInfos.size()) return false;
   for (std::size_t i = 0; i < captions.size(); ++i)
-    if (captions[i].Key != attributesInfos[i].first && FindIn(attributesInfos, captions[i].Key)) return false;
+    if (captions[i].Key != attributesInfos[i].first && FindByKey(attributesInfos, captions[i].Key)) return false;
   return true;
 }
 
@@ -37,25 +39,26 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > MAX_FIX_AGE)
     return GnssData::InvalidData(fix.Latitude, fix.Longitude);
   if (!fix.IsValid()) return fix;
-  const auto& phone = SingletonOf<PhoneLocator>();
-  if (phone.IsReceiverLeftBehind()) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
-  const GeoCoordinate antenna = phone.LocateAntenna(fix);
-  fix.Latitude = antenna.Latitude;
-  fix.Longitude = antenna.Longitude;
-  if (fix.Altitude) fix.Altitude = antenna.Altitude;
+  const auto& phoneLocator = SingletonOf<PhoneLocator>();
+  if (phoneLocator.IsReceiverLeftBehind()) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
+  const GeoCoordinate antennaLocation = phoneLocator.LocateAntenna(fix);
+  fix.Latitude = antennaLocation.Latitude;
+  fix.Longitude = antennaLocation.Longitude;
+  if (fix.Altitude) fix.Altitude = antennaLocation.Altitude;
   return fix;
 }
 
-GeoCoordinate DataCollectionUtils::MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole) {
-  GeoCoordinate position = ToGeoCoordinate(fix);
-  if (!isOnPole) {
-    const LocationEstimate estimate = LocateUser();
-    const bool isSceneReliable = estimate.Source == LocationSource::Scene && IsTrackingUsable();
-    position = isSceneReliable ? estimate.Place
-                               : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
+GeoCoordinate DataCollectionUtils::GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole) {
+  GeoCoordinate horizontalLocation = ToGeoCoordinate(fix);
+  if (!isReceiverOnPole) {
+    const LocationEstimate userEstimate = LocateUser();
+    const bool isSceneReliable = userEstimate.Source == LocationSource::Scene && IsTrackingUsable();
+    horizontalLocation = isSceneReliable
+                             ? userEstimate.Position
+                             : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
-  return {position.Latitude, position.Longitude, altitude};
+  return {horizontalLocation.Latitude, horizontalLocation.Longitude, altitude};
 }
 
 bool DataCollectionUtils::CanPlaceAtFix(const GnssData& fix, GnssMode mode) {
@@ -65,33 +68,34 @@ bool DataCollectionUtils::CanPlaceAtFix(const GnssData& fix, GnssMode mode) {
 bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
-  const std::optional<double> limit = company ? company->DataCollectionMinAccuracy : std::nullopt;
-  return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
+  const std::optional<double> accuracyLimit = company ? company->DataCollectionMinAccuracy : std::nullopt;
+  return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < accuracyLimit.value_or(DEFAULT_MIN_ACCURACY);
 }
 
-bool DataCollectionUtils::IsPathKnownSince(const GnssData& fix, bool isOnPole) {
-  const auto& tracking = SingletonOf<TrackingWatch>();
-  return fix.MeasuredAt >= tracking.SteadySince() ||
-         (IsTrackingUsable() && (!isOnPole || fix.MeasuredAt >= tracking.TrackedSince()));
+bool DataCollectionUtils::IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole) {
+  const auto& trackingWatch = SingletonOf<TrackingWatch>();
+  return fix.MeasuredAt >= trackingWatch.StableTrackingSince() ||
+         (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= trackingWatch.TrackedSince()));
 }
 
-void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {
+void DataCollectionUtils::WarnIfPoorFix(const GnssData& fix) {
   if (!IsGnssDataValid(fix)) NotifyUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
-  const Vector3 local = SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
-  const GeoCoordinate origin = SceneOrigin();
-  const Geodetic location = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
+  const Vector3 localPosition = SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
+  const GeoCoordinate sceneOrigin = SceneOriginWithoutAltitude();
+  const Geodetic location =
+      GpsUtils::EnuToGeodetic({localPosition.x, localPosition.z, 0}, sceneOrigin.Latitude, sceneOrigin.Longitude, 0);
   return GeoCoordinate(location.Latitude, location.Longitude);
 }
 
 Vector3 DataCollectionUtils::GetUserPosition() {
-  const Vector3 camera = MainCamera().Position();
-  return camera - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(camera);
+  const Vector3 cameraPosition = MainCamera().Position();
+  return cameraPosition - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(cameraPosition);
 }
 
-void DataCollectionUtils::ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown) {
+void DataCollectionUtils::SetPlacementSurfacesVisible(const Ref<IArPlaneDetector>& planes, bool isShown) {
   if (auto* scene = FindComponent<ISceneManager>())
     scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
   if (!planes) return;
@@ -113,25 +117,27 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
             "AttributesInfos");
   const std::vector<KeyValue>& captions = placemark.DescriptionData;
   if (captions.empty()) return {};
-  const bool haveSameOrder = HaveSameOrder(captions, attributesInfos);
+  const bool canMatchByOrder = CanMatchByOrder(captions, attributesInfos);
   std::vector<AttributeFieldViewModel> fields;
   for (std::size_t i = 0; i < attributesInfos.size(); ++i) {
-    const auto& [key, info] = attributesInfos[i];
-    const auto match = haveSameOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                     : std::ranges::find(captions, key, &KeyValue::Key);
-    const KeyValue description = match == captions.end() ? KeyValue{key, {}} : *match;
-    const auto* value = FindIn(placemark.DynamicProperties, key);
-    fields.push_back({info, description.Key, key.empty() ? description.Key : key, value ? *value : description.Value});
+    const auto& [attributeKey, attributeInfo] = attributesInfos[i];
+    const auto matchingCaption = canMatchByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
+                                                 : std::ranges::find(captions, attributeKey, &KeyValue::Key);
+    const KeyValue caption = matchingCaption == captions.end() ? KeyValue{attributeKey, {}} : *matchingCaption;
+    const auto* attributeValue = FindByKey(placemark.DynamicProperties, attributeKey);
+    fields.push_back({attributeInfo, caption.Key, attributeKey.empty() ? caption.Key : attributeKey,
+                      attributeValue ? *attributeValue : caption.Value});
   }
   return fields;
 }
 
-double DataCollectionUtils::ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& templateRecord) {
+double DataCollectionUtils::ToRecordedHeight(const NewPosition& placedPosition,
+                                             const PlacemarkDataViewModel& templateRecord) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
-  const Vector3 position = scene.GeoCoordinateToWorld({placed.Lat, placed.Long});
-  const double ground =
-      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTrueGround(position);
-  return ToRecordAltitude(templateRecord, placed.AltOrNull.value_or(0), ground);
+  const Vector3 position = scene.GeoCoordinateToWorld({placedPosition.Lat, placedPosition.Long});
+  const double groundHeight =
+      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTerrain(position);
+  return ToRecordAltitude(templateRecord, placedPosition.AltOrNull.value_or(0), groundHeight);
 }
 
 }  // namespace plom

@@ -12,27 +12,29 @@ struct DataCollectionUtils {
   static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres; for companies without a limit of their own
   static constexpr double MAX_FIX_AGE = 3;              // seconds
 
-  // Returns the newest fix, moved to the antenna's current position. Returns an invalid fix if it is older than
-  // MAX_FIX_AGE, or if the receiver was left behind.
+  // Returns the newest fix with the antenna's current position: adds the phone's movement since the fix. The result is
+  // invalid if the fix is invalid or older than MAX_FIX_AGE, or if the receiver was left behind.
   static GnssData ReadGnss(IGnssManager& gnssManager);
-  // Returns the position on the ground that the receiver measures: the foot of its pole or, without a pole, the point
-  // below the phone. Without a pole, uses the scene's position if it is reliable: it is steadier than a fix. The result
-  // has an altitude only if the fix has one.
-  static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole);
+  // Returns the point on the ground that a fix measures. The result has an altitude only if the fix has one.
+  // - With a pole, this is the foot of the pole.
+  // - Without a pole, this is the point below the phone. Its latitude and longitude come from the scene if the user's
+  //   position in the scene is reliable, because that is steadier than a fix.
+  static GeoCoordinate GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
-  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // valid and accurate enough, in the mode ExternalOnly
-  // True if the receiver cannot have moved unnoticed since the fix, because tracking was not interrupted and has not
-  // jumped. While IsTrackingUsable() is true, jumps are allowed. Without a pole, so are interruptions, because the
-  // scene then gives the user's position.
-  static bool IsPathKnownSince(const GnssData& fix, bool isOnPole);
-  static void WarnOfPoorFix(const GnssData& fix);  // shows a warning if it is invalid or not accurate enough
+  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
+  // True if a fix can still be used for the receiver's current position. One of these conditions is enough:
+  // - Tracking has neither jumped nor started again since the fix. Tracking may be lost now.
+  // - Tracking is usable now, and the receiver is not on a pole.
+  // - Tracking is usable now, and has not been interrupted since the fix. It may have jumped.
+  static bool IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole);
+  static void WarnIfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // the result has no altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera
 
   // Shows or hides the surfaces on which objects can be placed: the ground's grid, and the horizontal planes that the
   // phone has detected.
-  static void ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown);
+  static void SetPlacementSurfacesVisible(const Ref<IArPlaneDetector>& planes, bool isShown);
 
   // Returns a form's field for each attribute. Matches attributes and captions by their order. If their numbers differ,
   // or if a caption is the key of another attribute, matches them by key. An attribute without a caption shows its key.
@@ -40,9 +42,9 @@ struct DataCollectionUtils {
   static std::vector<AttributeFieldViewModel> GetAttributeFields(
       const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
 
-  // Converts the height at which a new object was placed to the height that its record stores. The template's record
-  // defines how heights are stored.
-  static double ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& templateRecord);
+  // Converts the altitude of a new object to the height that its record stores. The altitude is in metres above the
+  // ellipsoid, or 0 on the ground. The template's record defines how heights are stored.
+  static double ToRecordedHeight(const NewPosition& placedPosition, const PlacemarkDataViewModel& templateRecord);
 };
 
 }  // namespace plom

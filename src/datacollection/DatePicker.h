@@ -15,7 +15,7 @@ class DatePicker : public Component {
   Event<Date> DatePicked;
   Event<> Cancelled;
   Ref<TextGraphic> Title;
-  Ref<SceneObject> Days;
+  Ref<SceneObject> DayGrid;
 
   void Open(Date date);
   void ChangeMonth(std::chrono::months change);

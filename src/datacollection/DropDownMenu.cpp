@@ -4,15 +4,15 @@ namespace plom {
 
 void DropDownMenu::OnCreated() {
   OpenButton->Clicked.AddListener(this, &DropDownMenu::OnButtonClick);
-  Timer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
+  AutoHideTimer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
   for (Button* button : ButtonsContainer->GetAllInChildren<Button>(true))
-    button->Clicked.AddListener(this, [this] { Timer->ResetTimer(); });
+    button->Clicked.AddListener(this, [this] { AutoHideTimer->ResetTimer(); });
 }
 
-void DropDownMenu::Show(bool isShown) {
-  ButtonsContainer->SetActive(isShown);
-  Timer->Object().SetActive(isShown);
-  Timer->ResetTimer();
+void DropDownMenu::SetExpanded(bool isExpanded) {
+  ButtonsContainer->SetActive(isExpanded);
+  AutoHideTimer->Object().SetActive(isExpanded);
+  AutoHideTimer->ResetTimer();
 }
 
 }  // namespace plom

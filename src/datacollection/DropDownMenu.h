@@ -1,4 +1,4 @@
-// A group of buttons that another button shows and hides. It also hides by itself after some time.
+// A group of buttons that another button shows and hides. The group also hides after some time without a click.
 #pragma once
 
 #include "Button.h"
@@ -10,14 +10,14 @@ class DropDownMenu : public Component {
  public:
   Ref<Button> OpenButton;
   Ref<SceneObject> ButtonsContainer;
-  Ref<FillingTimerController> Timer;
+  Ref<FillingTimerController> AutoHideTimer;
 
-  void OnButtonClick() { Show(!ButtonsContainer->IsActiveSelf()); }
-  void Collapse() { Show(false); }
+  void OnButtonClick() { SetExpanded(!ButtonsContainer->IsActiveSelf()); }
+  void Collapse() { SetExpanded(false); }
   void OnCreated() override;
 
  private:
-  void Show(bool isShown);
+  void SetExpanded(bool isExpanded);
 };
 
 }  // namespace plom

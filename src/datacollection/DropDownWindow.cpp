@@ -10,12 +10,12 @@ namespace {
 
 constexpr float WINDOW_WIDTH = 304;
 
-Button& AddChoice(SceneObject& content, const std::string& text, bool isSelected) {
-  auto& row = AddButton(content, text, text);
+Button& AddValueRow(SceneObject& rowContainer, const std::string& valueText, bool isSelected) {
+  auto& row = AddButton(rowContainer, valueText, valueText);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
   caption->SetFormat(FormatOf(TextRole::Body));
-  RectOf(caption->Object()).Stretch(CHECKMARK_SPACE, 4, 4, 4);
+  RectOf(caption->Object()).FillParent(CHECKMARK_SPACE, 4, 4, 4);
   if (isSelected) MarkAsSelected(row.Object());
   return row;
 }
@@ -23,32 +23,33 @@ Button& AddChoice(SceneObject& content, const std::string& text, bool isSelected
 }  // namespace
 
 void DropDownWindow::OnCreated() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { FitScreen(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                [this](ScreenOrientation) { FitWindowToScreen(); });
 }
 
 void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey) {
   Object().SetActive(true);
   Object().SetAsLastSibling();
-  SceneObject& content = List->Content->Object();
-  DestroyChildren(content, true);
+  SceneObject& rowContainer = List->Content->Object();
+  DestroyChildren(rowContainer, true);
   _selectedRow = nullptr;
-  for (const auto& [key, text] : variants) {
-    const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
-    auto& row = AddChoice(content, text, isSelected);
+  for (const auto& [valueKey, valueText] : variants) {
+    const bool isSelected = EqualsIgnoreCase(valueKey, selectedItemKey);
+    auto& row = AddValueRow(rowContainer, valueText, isSelected);
     if (isSelected) _selectedRow = &row.Object();
-    row.Clicked.AddListener(this, [this, key = key] {
-      OnValueChanged.Invoke(key);
+    row.Clicked.AddListener(this, [this, valueKey = valueKey] {
+      OnValueChanged.Invoke(valueKey);
       CloseDialog();
     });
   }
-  FitScreen();
+  FitWindowToScreen();
 }
 
-void DropDownWindow::FitScreen() {
+void DropDownWindow::FitWindowToScreen() {
   if (!Object().IsActive()) return;
   LayOutNow(Object());
   const float contentHeight = List->Content->Size().y + 2 * SCREEN_SPACING;
-  const float maxHeight = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
+  const float maxHeight = CanvasOf(Object())->SizeInUnits().y - 2 * TOUCH_TARGET_SIZE;
   RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(contentHeight, maxHeight)});
   if (_selectedRow) List->ScrollTo(RectOf(*_selectedRow));
 }
@@ -59,8 +60,8 @@ void DropDownWindow::CloseDialog() {
 }
 
 Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& cardSize) {
-  auto& shade = AddImage(screenRoot, std::move(name), SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
+  auto& shade = AddImage(screenRoot, std::move(name), DIMMING_COLOUR);
+  RectOf(shade.Object()).FillParent();
   shade.Object().SetActive(false);
   auto& button = shade.Object().Add<Button>();
   button.PressedColour = WHITE;
@@ -73,10 +74,10 @@ Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& 
 DropDownWindow& AddDropDownWindow(SceneObject& screenRoot) {
   Button& shade = AddShadedCard(screenRoot, "DropDownWindow", {WINDOW_WIDTH, 0});
   auto& window = shade.Object().Add<DropDownWindow>();
-  auto& list = AddScrollView(*shade.Object().FindChild("Card"), "List");
-  RectOf(list.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
-  list.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  window.List = &list;
+  auto& valueList = AddScrollView(*shade.Object().FindChild("Card"), "List");
+  RectOf(valueList.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
+  valueList.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  window.List = &valueList;
   shade.Clicked.AddListener(&window, &DropDownWindow::CloseDialog);
   return window;
 }

@@ -19,7 +19,7 @@ class DropDownWindow : public Component {
   void OnCreated() override;
 
  private:
-  void FitScreen();
+  void FitWindowToScreen();
   Ref<SceneObject> _selectedRow;  // null if no value is selected
 };
 

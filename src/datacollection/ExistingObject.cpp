@@ -11,11 +11,12 @@
 namespace plom {
 namespace {
 
-void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
+void SetRecordGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
-  // The record has an altitude besides its vertices. It changes only with that of the first vertex, and a missing one
-  // stays missing. But if the record had no vertices, it gets the first vertex's altitude.
+  // The record also has an altitude of its own. The first vertex's altitude replaces it in two cases:
+  // - The record had no vertices.
+  // - The record has an altitude, and the first vertex's altitude has changed.
   if (verticesBefore.empty() ||
       (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
     record.Altitude = firstVertex.Altitude.value_or(0);
@@ -35,17 +36,18 @@ bool IsSameHeight(const PointGeometry& a, const PointGeometry& b) {
   return std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= MAX_DIFFERENCE_METRES;
 }
 
-bool IsLocationChanged(const std::vector<PointGeometry>& before, const GeometryDtoPtr& placed) {
-  return !std::ranges::equal(before, PointsOf(ToGeometry(placed)), [](const PointGeometry& a, const PointGeometry& b) {
-    return IsSamePosition(a, b) && IsSameHeight(a, b);
-  });
+bool IsLocationChanged(const std::vector<PointGeometry>& verticesBefore, const GeometryDtoPtr& placedGeometry) {
+  return !std::ranges::equal(
+      verticesBefore, PointsOf(ToGeometry(placedGeometry)),
+      [](const PointGeometry& a, const PointGeometry& b) { return IsSamePosition(a, b) && IsSameHeight(a, b); });
 }
 
-// Replaces the positions and heights that the user has changed by NaN. Returns an empty list if the number of vertices
-// has changed.
-std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices, const GeometryDtoPtr& placed) {
+// Returns the vertices, with NaN in place of each position and each height that the user has changed. Returns an empty
+// list if the number of vertices has changed.
+std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices,
+                                               const GeometryDtoPtr& placedGeometry) {
   constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
-  const std::vector<PointGeometry> placedVertices = PointsOf(ToGeometry(placed));
+  const std::vector<PointGeometry> placedVertices = PointsOf(ToGeometry(placedGeometry));
   if (placedVertices.size() != vertices.size()) return {};
   for (std::size_t i = 0; i < placedVertices.size(); ++i) {
     if (!IsSameHeight(vertices[i], placedVertices[i])) vertices[i].Altitude = NOT_A_NUMBER;
@@ -54,17 +56,17 @@ std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertic
   return vertices;
 }
 
-std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
+std::vector<NewPosition*> PositionsOf(IGeometryDto& placedGeometry) {
   std::vector<NewPosition*> positions;
-  if (auto* point = dynamic_cast<PointDto*>(&placed)) positions.push_back(&point->GeoCoordinate);
-  if (auto* line = dynamic_cast<LineDto*>(&placed))
+  if (auto* point = dynamic_cast<PointDto*>(&placedGeometry)) positions.push_back(&point->GeoCoordinate);
+  if (auto* line = dynamic_cast<LineDto*>(&placedGeometry))
     for (PointDto& point : line->Points) positions.push_back(&point.GeoCoordinate);
   return positions;
 }
 
-// Returns the recorded position of a placemark that is in the scene. For a line, it is the first vertex. std::nullopt
+// Returns the recorded position of a placemark that is in the scene. For a line, this is its first vertex. std::nullopt
 // if the placemark is not loaded.
-std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::string& placemarkId) {
+std::optional<PointGeometry> PositionOfShownPlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
   const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
   if (!placemark) return {};
   const PlacemarkBaseDataViewModel& record =
@@ -72,151 +74,162 @@ std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::
   return PointGeometry(record.Latitude, record.Longitude, record.Altitude);
 }
 
-GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
-  if (const auto* point = dynamic_cast<const PointDto*>(placed.get())) return std::make_shared<PointDto>(*point);
-  return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placed));
+GeometryDtoPtr CopyOf(const GeometryDtoPtr& placedGeometry) {
+  if (const auto* point = dynamic_cast<const PointDto*>(placedGeometry.get()))
+    return std::make_shared<PointDto>(*point);
+  return std::make_shared<LineDto>(dynamic_cast<const LineDto&>(*placedGeometry));
 }
 
 }  // namespace
 
-void ReloadIfMoved(const PlacemarkFullDataViewModel& record) {
-  const auto shownPosition = ShownPosition(record.DataSourceId, record.Id);
+void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record) {
+  const auto shownPosition = PositionOfShownPlacemark(record.DataSourceId, record.Id);
   const PointGeometry recordedPosition(record.Latitude, record.Longitude, record.Altitude);
   if (shownPosition &&
       !(IsSamePosition(recordedPosition, *shownPosition) && IsSameHeight(recordedPosition, *shownPosition)))
     SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-bool ExistingObject::IsShownAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId) {
-  const auto shownPosition = ShownPosition(dataSourceId, placemarkId);
-  return shownPosition && IsSamePosition(PointsOf(ToGeometry(placed)).at(0), *shownPosition);
+bool ExistingObject::IsPlacemarkShownAt(const GeometryDtoPtr& placedGeometry, const Guid& dataSourceId,
+                                        const std::string& placemarkId) {
+  const auto shownPosition = PositionOfShownPlacemark(dataSourceId, placemarkId);
+  return shownPosition && IsSamePosition(PointsOf(ToGeometry(placedGeometry)).at(0), *shownPosition);
 }
 
-std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
-                                                 std::vector<AttributeFieldDto> now) {
-  std::erase_if(
-      now, [&](const AttributeFieldDto& attribute) { return std::ranges::find(before, attribute) != before.end(); });
-  return now;
+std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& attributesBefore,
+                                                 std::vector<AttributeFieldDto> attributesNow) {
+  std::erase_if(attributesNow, [&](const AttributeFieldDto& attribute) {
+    return std::ranges::find(attributesBefore, attribute) != attributesBefore.end();
+  });
+  return attributesNow;
 }
 
 ExistingObject::ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
                                const GeometryPtr& geometry, PlacemarkFullPtr templateRecord)
-    : _model(std::move(model)),
+    : _objectModel(std::move(model)),
       _savedAttributes(std::move(attributes)),
       _savedVertices(PointsOf(geometry)),
       _templateRecord(std::move(templateRecord)) {}
 
-FeatureLayerAddress ExistingObject::LayerOf(const PlacemarkInitializationViewModel& model) {
+FeatureLayerAddress ExistingObject::LayerAddressOf(const PlacemarkInitializationViewModel& model) {
   return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
           model.FeatureLayerConfigurationId};
 }
 
-bool ExistingObject::Matches(const PlacemarkCreationDto& form) const {
+bool ExistingObject::IsFormSaved(const PlacemarkCreationDto& form) const {
   return ChangedAttributes(_savedAttributes, form.Attributes).empty() &&
          !IsLocationChanged(_savedVertices, form.Geometry);
 }
 
-PlacemarkFullPtr ExistingObject::WithChanges(const PlacemarkCreationDto& form) const {
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_model.FullDataViewModel);
+PlacemarkFullPtr ExistingObject::CopyRecordWithChanges(const PlacemarkCreationDto& form) const {
+  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_objectModel.FullDataViewModel);
   WriteAttributes(ChangedAttributes(_savedAttributes, form.Attributes), *record);
-  SetGeometry(*record, ToGeometry(form.Geometry));
+  SetRecordGeometry(*record, ToGeometry(form.Geometry));
   return record;
 }
 
 Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
-  if (Matches(form)) co_return;
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const auto reload = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
-  co_yield reload.Run();
-  _isRecordDeleted = plom::IsRecordDeleted(reload.Exception());
-  if (!reload.IsFaulted()) {
-    record = *reload.Result();
+  if (IsFormSaved(form)) co_return;
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
+  const auto reloadTask =
+      AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerAddressOf(_objectModel), record.Id));
+  co_yield reloadTask.Run();
+  _isRecordDeleted = plom::IsRecordDeleted(reloadTask.Exception());
+  if (!reloadTask.IsFaulted()) {
+    record = *reloadTask.Result();
     record.Geometry = CopyOf(record.Geometry);
-    ReloadIfMoved(record);
+    ReloadLayerIfMoved(record);
   }
 
   std::exception_ptr failure;
-  if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_savedAttributes, form.Attributes);
-      !changes.empty()) {
-    const Task<> saving(sending.ReportOutcomeOf(SaveAttributes(reload, changes),
-                                                "SystemMessages/placemark_attributes_update_success",
-                                                "SystemMessages/placemark_attributes_update_failed"));
-    co_yield saving.Run();
-    failure = saving.Exception();
+  if (const std::vector<AttributeFieldDto> changedAttributes = ChangedAttributes(_savedAttributes, form.Attributes);
+      !changedAttributes.empty()) {
+    const Task<> savingTask(sending.RunAndReportOutcome(SaveAttributes(reloadTask, changedAttributes),
+                                                        "SystemMessages/placemark_attributes_update_success",
+                                                        "SystemMessages/placemark_attributes_update_failed"));
+    co_yield savingTask.Run();
+    failure = savingTask.Exception();
   }
   if (IsLocationChanged(_savedVertices, form.Geometry)) {
-    const Task<> saving(sending.ReportOutcomeOf(SavePosition(reload, form.Geometry),
-                                                "SystemMessages/placemark_position_update_success",
-                                                "SystemMessages/placemark_position_update_failed"));
-    co_yield saving.Run();
-    if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
+    const Task<> savingTask(sending.RunAndReportOutcome(SavePosition(reloadTask, form.Geometry),
+                                                        "SystemMessages/placemark_position_update_success",
+                                                        "SystemMessages/placemark_position_update_failed"));
+    co_yield savingTask.Run();
+    if (!failure || MayHaveStoredRecord(savingTask.Exception())) failure = savingTask.Exception();
   }
   if (failure) std::rethrow_exception(failure);
   // Reloads the layer: only the server knows how the attributes affect the object's depth and how it is drawn.
   SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reload, std::vector<AttributeFieldDto> changes) {
-  reload.Wait();
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
+Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reloadTask,
+                                       std::vector<AttributeFieldDto> changedAttributes) {
+  reloadTask.Wait();
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
   PlacemarkFullDataViewModel changedRecord = record;
-  WriteAttributes(changes, changedRecord);
-  std::vector<KeyValue> values;
-  for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
+  WriteAttributes(changedAttributes, changedRecord);
+  std::vector<KeyValue> changedValues;
+  for (const AttributeFieldDto& changedAttribute : changedAttributes)
+    changedValues.push_back({changedAttribute.Alias, changedAttribute.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
-  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {  // values are uncertain until the response
-    return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
+  // Removes the changed attributes, because their values are uncertain until the response.
+  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& savedAttribute) {
+    return std::ranges::find(changedAttributes, savedAttribute.Alias, &AttributeFieldDto::Alias) !=
+           changedAttributes.end();
   });
-  const Task<> updating(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
-      LayerOf(_model), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties, std::move(values)));
-  co_yield updating.Run();
-  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedAttributes = attributesBefore;
-  updating.Wait();
-  WriteAttributes(changes, record);
-  _savedAttributes.insert(_savedAttributes.end(), changes.begin(), changes.end());
+  const Task<> updateTask(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
+      LayerAddressOf(_objectModel), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties,
+      std::move(changedValues)));
+  co_yield updateTask.Run();
+  if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedAttributes = attributesBefore;
+  updateTask.Wait();
+  WriteAttributes(changedAttributes, record);
+  _savedAttributes.insert(_savedAttributes.end(), changedAttributes.begin(), changedAttributes.end());
 }
 
-Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed) {
-  reload.Wait();
-  PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const GeometryDtoPtr recordedGeometry = MergeWithRecord(placed);
-  const auto verticesBefore =
-      std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placed));  // uncertain until the response
-  const Task<> updating(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
-  co_yield updating.Run();
-  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedVertices = verticesBefore;
-  updating.Wait();
-  SetGeometry(record, ToGeometry(recordedGeometry));
-  _savedVertices = PointsOf(ToGeometry(placed));
+Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry) {
+  reloadTask.Wait();
+  PlacemarkFullDataViewModel& record = *_objectModel.FullDataViewModel;
+  const GeometryDtoPtr recordedGeometry = MergePositionWithRecord(placedGeometry);
+  // Replaces the changed coordinates by NaN, because they are uncertain until the response.
+  const auto verticesBefore = std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placedGeometry));
+  const Task<> updateTask(
+      SingletonOf<PlacemarkApiFacade>().EditPosition(LayerAddressOf(_objectModel), record.Id, recordedGeometry));
+  co_yield updateTask.Run();
+  if (updateTask.IsFaulted() && !MayHaveStoredRecord(updateTask.Exception())) _savedVertices = verticesBefore;
+  updateTask.Wait();
+  SetRecordGeometry(record, ToGeometry(recordedGeometry));
+  _savedVertices = PointsOf(ToGeometry(placedGeometry));
   ShowInScene();
 }
 
-GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placed,
-                                                   const PlacemarkDataViewModel& templateRecord) {
-  const GeometryDtoPtr recordedGeometry = CopyOf(placed);
+GeometryDtoPtr ExistingObject::CopyWithRecordedHeights(const GeometryDtoPtr& placedGeometry,
+                                                       const PlacemarkDataViewModel& templateRecord) {
+  const GeometryDtoPtr recordedGeometry = CopyOf(placedGeometry);
   for (NewPosition* position : PositionsOf(*recordedGeometry))
     position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, templateRecord);
   return recordedGeometry;
 }
 
-GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placed) const {
-  const GeometryDtoPtr recordedGeometry =
-      _templateRecord ? WithRecordedHeights(placed, *_templateRecord) : CopyOf(placed);
-  const std::vector<NewPosition*> positions = PositionsOf(*recordedGeometry);
-  const std::vector<PointGeometry> currentVertices = PointsOf(_model.FullDataViewModel->Geometry);
-  const std::vector<PointGeometry> unchanged = ReplaceChangesByNan(_savedVertices, placed);
-  if (unchanged.size() != currentVertices.size()) return recordedGeometry;  // the vertices cannot be matched
-  for (std::size_t i = 0; i < currentVertices.size(); ++i) {
-    if (!std::isnan(unchanged[i].Altitude.value_or(0))) positions[i]->AltOrNull = currentVertices[i].Altitude;
-    if (std::isnan(unchanged[i].Latitude)) continue;
-    positions[i]->Lat = currentVertices[i].Latitude;
-    positions[i]->Long = currentVertices[i].Longitude;
+GeometryDtoPtr ExistingObject::MergePositionWithRecord(const GeometryDtoPtr& placedGeometry) const {
+  const GeometryDtoPtr mergedGeometry =
+      _templateRecord ? CopyWithRecordedHeights(placedGeometry, *_templateRecord) : CopyOf(placedGeometry);
+  const std::vector<NewPosition*> mergedPositions = PositionsOf(*mergedGeometry);
+  const std::vector<PointGeometry> recordedVertices = PointsOf(_objectModel.FullDataViewModel->Geometry);
+  const std::vector<PointGeometry> unchangedCoordinates = ReplaceChangesByNan(_savedVertices, placedGeometry);
+  if (unchangedCoordinates.size() != recordedVertices.size()) return mergedGeometry;  // the vertices cannot be matched
+  for (std::size_t i = 0; i < recordedVertices.size(); ++i) {
+    if (!std::isnan(unchangedCoordinates[i].Altitude.value_or(0)))
+      mergedPositions[i]->AltOrNull = recordedVertices[i].Altitude;
+    if (std::isnan(unchangedCoordinates[i].Latitude)) continue;
+    mergedPositions[i]->Lat = recordedVertices[i].Latitude;
+    mergedPositions[i]->Long = recordedVertices[i].Longitude;
   }
-  return recordedGeometry;
+  return mergedGeometry;
 }
 
 void ExistingObject::ShowInScene() const {
-  const PlacemarkPtr placemark = _model.ToBaseModel();
+  const PlacemarkPtr placemark = _objectModel.ToBaseModel();
   placemark->Geometry = CopyOf(placemark->Geometry);
   SingletonOf<IPlacemarksManager>().AddPlacemark(placemark, SingletonOf<IUserLocationManager>().GetOriginLocation());
 }

@@ -10,43 +10,47 @@ namespace plom {
 
 class ExistingObject {
  public:
-  // The model has the record, which is updated when changes are saved. The attributes and the geometry are those of a
-  // form without changes. For a new object, also pass the template's record: it defines how the heights in the form are
-  // converted to those of the record. Without this record, no heights are converted.
+  // - model: its record is updated when changes are saved
+  // - attributes, geometry: the form's values that are already saved
+  // - templateRecord: only for a new object. It defines how the form's heights are converted to those of the record.
+  //   Without it, heights are not converted.
   ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
                  const GeometryPtr& geometry, PlacemarkFullPtr templateRecord = nullptr);
 
-  bool Matches(const PlacemarkCreationDto& form) const;
-  // Returns a copy of the record with the form's changes. Only for objects without a template's record.
-  PlacemarkFullPtr WithChanges(const PlacemarkCreationDto& form) const;
+  bool IsFormSaved(const PlacemarkCreationDto& form) const;
+  // Returns a copy of the record with the form's changes. Call this only without a templateRecord, because it does not
+  // convert heights.
+  PlacemarkFullPtr CopyRecordWithChanges(const PlacemarkCreationDto& form) const;
   // Saves changed attributes and a changed position with a request each, and shows a message about each outcome.
   Routine SaveChanges(Sending& sending, PlacemarkCreationDto form);
   void ShowInScene() const;
   bool IsRecordDeleted() const { return _isRecordDeleted; }  // by somebody else; detected by the last SaveChanges()
 
   // Returns a copy of a new object's geometry with the heights that its record stores.
-  static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& templateRecord);
-  static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
-  static bool IsShownAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId);
+  static GeometryDtoPtr CopyWithRecordedHeights(const GeometryDtoPtr& placedGeometry,
+                                                const PlacemarkDataViewModel& templateRecord);
+  static FeatureLayerAddress LayerAddressOf(const PlacemarkInitializationViewModel& model);
+  static bool IsPlacemarkShownAt(const GeometryDtoPtr& placedGeometry, const Guid& dataSourceId,
+                                 const std::string& placemarkId);
 
  private:
-  Routine SaveAttributes(Task<PlacemarkFullPtr> reload, std::vector<AttributeFieldDto> changes);
-  Routine SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed);
-  GeometryDtoPtr MergeWithRecord(const GeometryDtoPtr& placed) const;
+  Routine SaveAttributes(Task<PlacemarkFullPtr> reloadTask, std::vector<AttributeFieldDto> changedAttributes);
+  Routine SavePosition(Task<PlacemarkFullPtr> reloadTask, GeometryDtoPtr placedGeometry);
+  GeometryDtoPtr MergePositionWithRecord(const GeometryDtoPtr& placedGeometry) const;
 
-  PlacemarkInitializationViewModel _model;
+  PlacemarkInitializationViewModel _objectModel;
   // The form's values that the server has confirmed. If the outcome of a change is unknown, its values are missing
-  // here, so that the next SaveChanges() sends them again.
+  // in this list, so that the next SaveChanges() sends them again.
   std::vector<AttributeFieldDto> _savedAttributes;
-  std::vector<PointGeometry> _savedVertices;  // coordinates that may not be saved are NaN
+  std::vector<PointGeometry> _savedVertices;  // NaN if it is unknown whether the coordinate is saved
   PlacemarkFullPtr _templateRecord;
   bool _isRecordDeleted = false;
 };
 
 // Reloads the layer if the scene shows the record at another position, for example because a colleague has moved it.
-void ReloadIfMoved(const PlacemarkFullDataViewModel& record);
+void ReloadLayerIfMoved(const PlacemarkFullDataViewModel& record);
 
-std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
-                                                 std::vector<AttributeFieldDto> now);
+std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& attributesBefore,
+                                                 std::vector<AttributeFieldDto> attributesNow);
 
 }  // namespace plom

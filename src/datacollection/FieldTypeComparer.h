@@ -19,13 +19,14 @@ struct FieldTypeComparer {
     return IsInteger(type) || type == FieldType::Double || type == FieldType::Float;
   }
 
-  // Converts a number to the format of the records: with a decimal point, and without group separators. A single
-  // separator is the decimal one, whether it is a point or a comma. Invalid numbers are not corrected.
+  // Converts a number to the format of the records: with a decimal point, and without group separators. If there is
+  // only one separator, it is the decimal separator, whether it is a point or a comma. Invalid numbers are not
+  // corrected.
   static std::string ToStoredFormat(std::string value, FieldType type);
 
-  // The value must be in the format of ToStoredFormat. In a range, dates are milliseconds since 1970. The minimum and
-  // the maximum themselves are not valid.
+  // True if the value is valid for the type: a number in the format of ToStoredFormat(), or a date in ISO 8601.
   static bool IsInputfieldValueValid(const std::string& value, FieldType type);
+  // True if min < value < max. Numbers have the format of ToStoredFormat(), dates are milliseconds since 1970.
   static bool IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                 FieldType type);
 };

@@ -1,4 +1,5 @@
-// Stores entries of one type in a file, separately for each company and team.
+// Stores entries of one type in a file. If a storage has separate entries for each company and team, all its functions
+// use the active company and team.
 #pragma once
 
 #include <optional>
@@ -11,8 +12,8 @@ class IPersistentStorage {
  public:
   virtual ~IPersistentStorage() = default;
 
-  virtual bool IsStorageNullOrEmpty() const = 0;  // all functions use the active company and team
-  // These return false if nothing was added, removed or written.
+  virtual bool IsStorageNullOrEmpty() const = 0;
+  // AddToStorage() and RemoveFromStorage() return false if they refuse the entry, SaveStorage() if it writes no file.
   virtual bool AddToStorage(const T& entry) = 0;
   virtual bool RemoveFromStorage(const T& entry) = 0;
   virtual bool SaveStorage() = 0;

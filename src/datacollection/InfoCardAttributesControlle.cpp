@@ -11,12 +11,12 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
                                                          const JsonMap<AttributeInfoViewModel>& attributesInfos,
                                                          bool isExistingObject) {
   _isExistingObject = isExistingObject;
-  const AttributeFieldFactory factory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
+  const AttributeFieldFactory fieldFactory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
   try {
-    for (const AttributeFieldViewModel& model :
+    for (const AttributeFieldViewModel& fieldModel :
          DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
-      _fields.push_back(factory.Create(model));
-      SubscribeTo(*_fields.back());
+      _fields.push_back(fieldFactory.Create(fieldModel));
+      SubscribeToField(*_fields.back());
     }
   } catch (...) {
     Dispose();
@@ -25,9 +25,9 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
   _initialAttributes = GetAttributes();
 }
 
-// Only text fields need to be above the keyboard.
-void InfoCardAttributesControlle::SubscribeTo(IAttributeField& field) {
-  const bool isTextField = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
+// Validates the form after each edit of this field. Keeps a text field above the keyboard while the user edits it.
+void InfoCardAttributesControlle::SubscribeToField(IAttributeField& field) {
+  const bool isTextField = field.FieldKind() == FieldType::Inputfield || field.FieldKind() == FieldType::DefaultField;
   field.FieldSelected.AddListener(this, [this, isTextField](RectTransform& rectangle) {
     EditingBegan.Invoke();
     if (isTextField) AboveKeyboardField->PlaceFieldAboveKeyboard(&rectangle);
@@ -46,15 +46,15 @@ const IAttributeField* InfoCardAttributesControlle::FindInvalidField() const {
   return nullptr;
 }
 
-std::string InfoCardAttributesControlle::FirstInvalidField() const {
+std::string InfoCardAttributesControlle::CaptionOfInvalidField() const {
   const IAttributeField* invalidField = FindInvalidField();
   return invalidField ? Replace(invalidField->GetAttributeData().Name, "_", " ") : "";
 }
 
 void InfoCardAttributesControlle::ScrollToInvalidField() const {
   const auto* field = dynamic_cast<const Component*>(FindInvalidField());
-  auto* list = FieldsContainer->GetInParents<ScrollView>();
-  if (field && list) list->ScrollTo(RectOf(field->Object()));
+  auto* scrollView = FieldsContainer->GetInParents<ScrollView>();
+  if (field && scrollView) scrollView->ScrollTo(RectOf(field->Object()));
 }
 
 std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() const {
@@ -72,13 +72,13 @@ void InfoCardAttributesControlle::Dispose() {
 void PreviewHeader::WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                                         const std::string& templateName, const TexturePtr& gisSymbol) {
   UpdateLocationInfo(location);
-  const Colour colour = HexToColor(templateMainColor);
+  const Colour templateColour = HexToColor(templateMainColor);
   TemplateName->SetText(templateName);
-  ColouredCircle->SetTint(colour);
+  ColouredCircle->SetTint(templateColour);
   GisSymbol->Object().SetActive(gisSymbol != nullptr);
   DefaultSymbol->Object().SetActive(gisSymbol == nullptr);
   GisSymbol->SetTexture(gisSymbol);
-  DefaultSymbol->SetTint(colour);
+  DefaultSymbol->SetTint(templateColour);
 }
 
 void PreviewHeader::UpdateLocationInfo(const GeoCoordinate& location) {
@@ -94,61 +94,62 @@ void PreviewHeader::ShowWarning(const std::string& text) {
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   constexpr float CIRCLE_SIZE = 10, SYMBOL_SIZE = ICON_SIZE;
   SceneObject& row = AddRectangle(parent, "Header");
-  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   auto& header = row.Add<PreviewHeader>();
   const auto addSymbol = [&](const char* name, TexturePtr texture) {
-    auto& symbol = AddImage(row, name, WHITE, std::move(texture));
-    symbol.IsHittable = false;
-    symbol.SetPreserveAspect(true);
-    RectOf(symbol.Object()).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
-    return &symbol;
+    auto& symbolImage = AddImage(row, name, WHITE, std::move(texture));
+    symbolImage.IsHittable = false;
+    symbolImage.SetPreserveAspect(true);
+    RectOf(symbolImage.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
+    return &symbolImage;
   };
   header.GisSymbol = addSymbol("GisSymbol", nullptr);
-  header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_PLACE));
+  header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_MAP_PIN));
   header.ColouredCircle = &AddImage(row, "Colour", WHITE);
   header.ColouredCircle->SetSprite(DiscSprite());
   header.ColouredCircle->IsHittable = false;
-  RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
+  RectOf(header.ColouredCircle->Object())
+      .PlaceAtAnchor({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
 
-  SceneObject& texts = AddRectangle(row, "Texts");
-  RectOf(texts).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // vertically centred if there is only a name
-  const auto addLine = [&](const char* name, TextRole role) {
-    TextFormat format = FormatOf(role, background);
-    format.Wrap = false;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    return &AddText(texts, name, "", format);
+  SceneObject& textContainer = AddRectangle(row, "Texts");
+  RectOf(textContainer).FillParent(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  textContainer.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // at the left, and vertically centred
+  const auto addTextLine = [&](const char* name, TextRole role) {
+    TextFormat textFormat = FormatOf(role, background);
+    textFormat.Wrap = false;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    return &AddText(textContainer, name, "", textFormat);
   };
-  header.TemplateName = addLine("Name", TextRole::Heading);
-  header.Location = addLine("Location", TextRole::Note);
+  header.TemplateName = addTextLine("Name", TextRole::Heading);
+  header.Location = addTextLine("Location", TextRole::Note);
   return header;
 }
 
-PreviewHeader& AddFormButton(SceneObject& parent) {
+PreviewHeader& AddOpenFormButton(SceneObject& parent) {
   auto& header = AddPreviewHeader(parent, Background::Glass);
   SceneObject& row = header.Object();
   auto& background = row.Add<ImageGraphic>();  // the whole row can be tapped
   background.SetSprite(RoundedSprite());
   background.SetTint(GLASS_FIELD_COLOUR);
   row.Add<Button>();
-  auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
-  RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+  auto& openArrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
+  RectOf(openArrow.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
 
-  SceneObject& texts = *header.Location->Object().Parent();
-  RectOf(texts).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
-  TextFormat format = header.Location->Format();
-  format.Tint = GLASS_WARNING_COLOUR;
-  format.Wrap = true;
-  header.Warning = &AddText(texts, "Warning", "", format);
+  SceneObject& textContainer = *header.Location->Object().Parent();
+  RectOf(textContainer).SetOffsetMax({-(ICON_SIZE + 2 * SCREEN_SPACING), 0});
+  TextFormat textFormat = header.Location->Format();
+  textFormat.Tint = GLASS_WARNING_COLOUR;
+  textFormat.Wrap = true;
+  header.Warning = &AddText(textContainer, "Warning", "", textFormat);
   return header;
 }
 
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark) {
-  TexturePtr symbol;
+  TexturePtr gisSymbol;
   if (!placemark.GISSymbolHash.empty())
-    symbol = SingletonOf<IPlacemarksManager>().GetPlacemarkGisSymbol(placemark.GISSymbolHash);
-  if (!symbol && !placemark.GISSymbol.empty()) SymbolsCache::TryGetSymbolFromBase64(placemark.GISSymbol, symbol);
-  return symbol;
+    gisSymbol = SingletonOf<IPlacemarksManager>().GetPlacemarkGisSymbol(placemark.GISSymbolHash);
+  if (!gisSymbol && !placemark.GISSymbol.empty()) SymbolsCache::TryGetSymbolFromBase64(placemark.GISSymbol, gisSymbol);
+  return gisSymbol;
 }
 
 }  // namespace plom

@@ -21,18 +21,19 @@ class InfoCardAttributesControlle : public Component {
   void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
                               const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isExistingObject);
   bool IsValidateFieldsContent() const { return !FindInvalidField(); }
-  std::string FirstInvalidField() const;  // caption of the first field whose value is missing or invalid, or empty
+  // Returns the caption of the first field whose value is missing or invalid, or an empty text.
+  std::string CaptionOfInvalidField() const;
   void ScrollToInvalidField() const;
   std::vector<AttributeFieldDto> GetAttributes() const;  // including hidden fields
   void Dispose();
 
  private:
-  void SubscribeTo(IAttributeField& field);
+  void SubscribeToField(IAttributeField& field);
   const IAttributeField* FindInvalidField() const;  // null if all values are valid
   void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
 
   std::vector<Ref<IAttributeField>> _fields;
-  std::vector<AttributeFieldDto> _initialAttributes;  // what GetAttributes() returned when the form was opened
+  std::vector<AttributeFieldDto> _initialAttributes;  // the result of GetAttributes() right after the fields were added
   bool _isExistingObject = false;
 };
 
@@ -46,13 +47,13 @@ class PreviewHeader : public Component {
   void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                            const std::string& templateName, const TexturePtr& gisSymbol);
   void UpdateLocationInfo(const GeoCoordinate& location);
-  void ShowWarning(const std::string& text);  // empty: shows the location again
+  void ShowWarning(const std::string& text);  // an empty text shows the location again
 };
 
 // Adds a row with symbol, name and location.
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background);
 // Like AddPreviewHeader(), but the row is a button that opens the form.
-PreviewHeader& AddFormButton(SceneObject& parent);
+PreviewHeader& AddOpenFormButton(SceneObject& parent);
 // Returns the image of the record's symbol, or null.
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark);
 

@@ -19,12 +19,13 @@ class IPlacemarkCreationController {
   virtual GeometryDtoPtr CreateGeometry() const = 0;
 
  protected:
-  // True if a point must keep its recorded height when it is moved, even if that is missing. Heights above the ground
-  // always stay. Unknown heights of an existing object stay until the user or a receiver sets one.
-  bool MustKeepHeight(const std::optional<double>& recorded) const;
+  // True if a point or a vertex keeps its recorded height when it is moved:
+  // - A height above the ground always stays.
+  // - If an existing object has no known height, its record stays unchanged until the user or a receiver sets a height.
+  bool MustKeepRecordedHeight(const std::optional<double>& recordedHeight) const;
 
   const bool KeepsRecordedHeights, IsExistingObject;
-  const Ref<plom::PointerPlacementController> Placement;
+  const Ref<plom::PointerPlacementController> PointerPlacement;
 };
 
 class PointCreationController : public IPlacemarkCreationController {
@@ -42,7 +43,7 @@ class PointCreationController : public IPlacemarkCreationController {
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
  public:
   Event<const UndoRedoCommand&> LineEditionEvent;
-  Event<> LineUpdated;  // after each change of the line or its selection, also by undo and redo
+  Event<> LineOrSelectionChanged;  // after each change of the line or its selection, also by undo and redo
 
   // Starts with the vertices of the record. Throws std::invalid_argument if the record has a geometry that is not a
   // line.
@@ -53,10 +54,10 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
-  bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
+  bool HasActiveVertex() const { return _editedLine.ActiveVertex >= 0; }
   void AddPointRequest();
-  // Move the active vertex to the pointer, or delete it. If the user has not tapped this vertex and may mean another
-  // one, these functions only ask the user to tap a vertex.
+  // Move the active vertex to the pointer, or delete this vertex. If the user may mean another vertex, both functions
+  // only ask the user to tap a vertex.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
@@ -72,22 +73,22 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   };
   static std::vector<PointDto> PointsOf(const Line& line);
   void LoadRecordedVertices(double poleHeight);
-  void ComputePositions(Line& line) const;
-  Vertex VertexAtPointer(int before, int after) const;
-  void CopyDepthOf(int source, Vertex& vertex) const;
-  bool CheckActiveVertex() const;
+  void ComputeScenePositions(Line& line) const;
+  Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
+  void CopyDepthFromVertex(int sourceIndex, Vertex& vertex) const;
+  bool CheckUserMeansActiveVertex() const;
   float HeightAboveGround(const Vertex& vertex) const;
-  void ApplyEdit(Line line);
-  void FinishPlacing(Line line, const char* message);
+  void CommitLineEdit(Line line);
+  void CommitPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
-  void Select(int vertex);
+  void SelectVertex(int vertexIndex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
   const bool _hasAbsoluteHeights, _usesExternalReceiver;
   const PlacemarkFullPtr _lineRecord;  // for a new line, a copy of the template's record
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
   Ref<TemplateLineRenderer> _lineRenderer;
-  Line _line;
+  Line _editedLine;
 };
 
 }  // namespace plom

@@ -19,8 +19,8 @@ ObjectType PlacedObjectType(const PlacemarkDataViewModel& record) {
 
 PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
   auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
-  PlacemarkDataViewModel& shared = *placemark;
-  shared = *FullDataViewModel;
+  PlacemarkDataViewModel& commonData = *placemark;
+  commonData = *FullDataViewModel;
   placemark->CompanyId = CompanyId;
   placemark->CompanySlug = CompanySlug;
   placemark->DataSourceId = DataSourceId;
@@ -31,16 +31,16 @@ PlacemarkPtr PlacemarkInitializationViewModel::ToBaseModel() const {
 
 std::string AttributeFieldViewModel::GuaranteedInitialValue() const {
   if (InitialValue && !InitialValue->empty()) return *InitialValue;
-  const std::string& key = AttributeInfo.DefaultValueKey;
-  if (key.empty() || AttributeInfo.Type != AttributeType::CodedValue) return key;
-  const std::string* text = FindIn(AttributeInfo.Values, key);
-  return text ? *text : key;
+  const std::string& defaultKey = AttributeInfo.DefaultValueKey;
+  if (defaultKey.empty() || AttributeInfo.Type != AttributeType::CodedValue) return defaultKey;
+  const std::string* defaultText = FindByKey(AttributeInfo.Values, defaultKey);
+  return defaultText ? *defaultText : defaultKey;
 }
 
 void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record) {
   for (const AttributeFieldDto& attribute : attributes) {
-    for (KeyValue& shown : record.DescriptionData)
-      if (shown.Key == attribute.Name) shown.Value = attribute.DescriptionValue;
+    for (KeyValue& description : record.DescriptionData)
+      if (description.Key == attribute.Name) description.Value = attribute.DescriptionValue;
     for (auto& [key, value] : record.DynamicProperties)
       if (key == attribute.Alias) value = attribute.DynamicPropertyValue;
   }

@@ -1,4 +1,4 @@
-// What the placement screen starts with, and what it returns.
+// The input and the result of the placement screen.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -12,11 +12,11 @@ namespace plom {
 struct InitialData {
   GeoCoordinate InialLocation;
   bool IsAbsoluteElevation = false;  // the altitude is above the ellipsoid, not above the ground
-  bool IsExternalGnss = false;
-  Vector3 InitialPosition{0};  // position in the world
+  bool IsExternalGnss = false;       // an external receiver measures the heights
+  Vector3 InitialPosition{0};        // position in the world
 };
 
-// The object that is created or changed. The screen may change the record, so pass a copy.
+// The object that is created or changed. The placement screen may change the record, so pass a copy.
 struct PlacemarkInitializationViewModel {
   PlacemarkFullPtr FullDataViewModel;
   JsonMap<AttributeInfoViewModel> AttributesInfos;
@@ -33,7 +33,7 @@ struct PlacemarkInitializationViewModel {
   bool IsExistingObject = false;       // false: a new object from a template
   bool HasValuesOfLastObject = false;  // has attribute values of the last object that was created from the template
 
-  void ThrowIfIncomplete() const;  // throws std::invalid_argument, which names the missing part
+  void ThrowIfIncomplete() const;  // throws std::invalid_argument with the name of the missing part
   PlacemarkPtr ToBaseModel() const;
 };
 

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-// Returns the localisation key of the hint. Null for the camera, which needs no hint.
+// Returns the localisation key of the hint. Null while the pointer follows the camera, because this needs no hint.
 const char* FindHintKey(PlacementControlType control, PlacementType placementType, bool isExistingObject) {
   if (control == PlacementControlType::Camera) return nullptr;
   if (control == PlacementControlType::Auto)
@@ -21,7 +21,7 @@ void PlacementControlHintsManager::Reset(bool isExistingObject) {
   _isExistingObject = isExistingObject;
   _dismissedHintKeys.clear();
   _currentHintKey = nullptr;
-  _positionHint.clear();
+  _distanceHint.clear();
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
@@ -29,19 +29,19 @@ void PlacementControlHintsManager::ShowHint(PlacementControlType control, Placem
   UpdateHint();
 }
 
-void PlacementControlHintsManager::ShowPositionHint(std::string text) {
-  if (text == _positionHint) return;
-  _positionHint = std::move(text);
+void PlacementControlHintsManager::ShowDistanceHint(std::string text) {
+  if (text == _distanceHint) return;
+  _distanceHint = std::move(text);
   UpdateHint();
 }
 
 void PlacementControlHintsManager::UpdateHint() {
   const bool isHintVisible = _currentHintKey && !_dismissedHintKeys.contains(_currentHintKey);
-  Object().SetActive(isHintVisible || !_positionHint.empty());
-  if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentHintKey) : _positionHint);
+  Object().SetActive(isHintVisible || !_distanceHint.empty());
+  if (Object().IsActiveSelf()) Text->SetText(_distanceHint.empty() ? Localise(_currentHintKey) : _distanceHint);
 }
 
-void PlacementControlHintsManager::Dismiss() {
+void PlacementControlHintsManager::DismissHint() {
   if (!Object().IsActiveSelf()) return;
   _dismissedHintKeys.insert(_currentHintKey);
   UpdateHint();

@@ -14,15 +14,16 @@ class PlacementControlHintsManager : public Component {
 
   void Reset(bool isExistingObject);  // call it when a placement starts
   void ShowHint(PlacementControlType control, PlacementType placementType);
-  void Dismiss();  // hides the current hint until the next Reset()
-  // Shows this text instead of the hints. Touches do not hide it. If it is empty, the hints are shown again.
-  void ShowPositionHint(std::string text);
+  void DismissHint();  // hides the current hint until the next Reset()
+  // Shows this text instead of the other hints. Touches do not hide the text. An empty text shows the other hints
+  // again.
+  void ShowDistanceHint(std::string text);
 
  private:
   void UpdateHint();
   std::set<const char*> _dismissedHintKeys;
   const char* _currentHintKey = nullptr;
-  std::string _positionHint;
+  std::string _distanceHint;
   bool _isExistingObject = false;
 };
 

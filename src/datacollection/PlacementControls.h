@@ -10,27 +10,27 @@ PLOM_DESCRIBE_ENUM(PlacementType, None, Movement, Elevation)
 enum class PlacementControlType { Hand, Camera, Auto };
 PLOM_DESCRIBE_ENUM(PlacementControlType, Hand, Camera, Auto)
 
-// Update() and Drag() return true if they have moved the pointer.
+// Update() and DragPointer() return true if they have moved the pointer.
 class IPlacementControl {
  public:
   virtual ~IPlacementControl() = default;
-  virtual void Begin() {}
+  virtual void PrepareToMovePointer() {}  // called when this control starts to move the pointer
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
-  virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
+  virtual bool DragPointer(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  virtual bool IsAtTarget() const { return true; }  // false while the pointer is not where the camera looks
+  virtual bool IsPointerAtTarget() const { return true; }  // for CameraControl: true if the camera looks at the pointer
 };
 
 // Keeps the pointer at the user's position.
 class AutoPlacementControl : public IPlacementControl {
  public:
   AutoPlacementControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
+      : _placementStrategy(strategy), _placementPointer(std::move(pointer)) {}
   bool Update(PlacementType type, float seconds) override;
 
  private:
   PlacementStrategy& _placementStrategy;
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
 };
 
 // Moves the pointer to the point on the ground at which the camera looks. To change the height, moves it up and down in
@@ -38,21 +38,21 @@ class AutoPlacementControl : public IPlacementControl {
 class CameraControl : public IPlacementControl {
  public:
   CameraControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
-  void Begin() override;
+      : _placementStrategy(strategy), _placementPointer(std::move(pointer)) {}
+  void PrepareToMovePointer() override;
   bool Update(PlacementType type, float seconds) override;
-  bool IsAtTarget() const override;
+  bool IsPointerAtTarget() const override;
 
  private:
   static constexpr float TARGET_TOLERANCE = 0.1f;  // metres
   std::optional<Vector3> GetCameraPointOfView() const;
-  std::optional<float> AimedHeight() const;
-  bool PlaceHorizontally(float seconds);
-  bool PlaceVertically();
+  std::optional<float> ComputeAimedHeight() const;
+  bool MovePointerHorizontally(float seconds);
+  bool MovePointerVertically();
 
   PlacementStrategy& _placementStrategy;
-  const Ref<TemplatePointer> _pointer;
-  bool _hasReachedTarget = false;  // until this is true, the pointer glides to its target
+  const Ref<TemplatePointer> _placementPointer;
+  bool _hasPointerReachedTarget = false;  // until this is true, the pointer glides to its target
   std::optional<Vector3> _lastHorizontalHitPos;
   std::optional<float> _lastAimedHeight;
 };
@@ -63,16 +63,16 @@ class HandControl : public IPlacementControl {
   static constexpr float SWIPE_SENSITIVITY = 0.05f;  // metres per millimetre on the screen
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
-  bool Drag(PlacementType type, const Vector2& millimetres) override;
+      : _placementStrategy(strategy), _placementPointer(std::move(pointer)) {}
+  bool DragPointer(PlacementType type, const Vector2& millimetres) override;
   void EndDrag() override;
 
  private:
   enum class MoveAxis { None, X, Z };
-  bool DragHorizontally(const Vector2& millimetres);
+  bool DragPointerHorizontally(const Vector2& millimetres);
 
   PlacementStrategy& _placementStrategy;
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
   MoveAxis _moveAxis = MoveAxis::None;  // chosen at the start of a drag, and kept until its end
   Vector3 _xDirection{0};
 };

@@ -9,7 +9,7 @@
 namespace plom {
 
 enum class PlacementStrategyType {
-  LandscapePlane,   // in a horizontal plane; the stored height is 0, on the ground
+  LandscapePlane,   // the pointer keeps its y when it is moved; the stored height is 0, which means on the ground
   LandscapeDTM,     // on the ground
   EllipsoidalFree,  // at any height; the user can change it
   EllipsoidalPlane  // at any height; the user cannot change it
@@ -20,7 +20,7 @@ PLOM_DESCRIBE_ENUM(PlacementStrategyType, LandscapePlane, LandscapeDTM, Ellipsoi
 class PlacementStrategy {
  public:
   static constexpr float MAX_DISTANCE = 20;          // horizontal metres from the camera
-  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres; a pointer that is nearer to the ground is on it
+  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres; a pointer nearer to the ground counts as on it
 
   PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector);
 
@@ -29,17 +29,22 @@ class PlacementStrategy {
   TemplateMetaInfoProvider MetaInfo;  // the coordinates to store for the pointer's position
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
-  // These functions move the pointer, or do nothing if it has been destroyed. The first two return true if it has
-  // moved.
-  //
-  // SetHorizontalPosition() ignores positions that are farther away than MAX_DISTANCE. But if the pointer itself is
-  // farther away, moves it to this distance. With the two Ellipsoidal types, the pointer keeps its height above the
-  // true ground. With EllipsoidalFree, a pointer on the ground stays on it, even on the floor of a trench.
+  // The next four functions move the pointer, or do nothing if it has been destroyed.
+
+  // Returns true if the pointer has moved. Ignores positions that are farther away than MAX_DISTANCE. But if the
+  // pointer itself is farther away, it moves to MAX_DISTANCE in this direction. The pointer's height depends on the
+  // type:
+  // - LandscapeDTM: the pointer stays on the ground.
+  // - EllipsoidalPlane: the pointer keeps its height above the true ground.
+  // - EllipsoidalFree: like EllipsoidalPlane, but a pointer on the ground stays on the ground, even on the floor of a
+  //   trench.
   bool SetHorizontalPosition(const Vector3& position);
-  bool IncreaseElevation(float deltaY);
+  bool IncreaseElevation(float deltaY);  // false for the two Landscape types, which have no height of their own
   void SetPointerPosition(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  Vector3 PositionAfterMove(const Vector3& target) const;  // where SetHorizontalPosition() ends, without MAX_DISTANCE
+
+  // Returns the position to which SetHorizontalPosition() would move the pointer if there were no MAX_DISTANCE.
+  Vector3 PositionAfterMove(const Vector3& target) const;
   // The position from which the stored coordinates are computed. For the two Landscape types, y is 0.
   Vector3 PositionToRecord() const;
 
@@ -47,14 +52,14 @@ class PlacementStrategy {
   float GetPointerHeight(const Vector3& position) const;
 
  private:
-  std::optional<Vector3> LimitToReach(const Vector3& position) const;
-  void Move(const Vector3& position);
-  void UpdateIsOnGround();
+  std::optional<Vector3> LimitToMaxDistance(const Vector3& position) const;
+  void MovePointer(const Vector3& position);
+  void UpdateIsPointerOnGround();
 
-  const Ref<TemplatePointer> _pointer;
+  const Ref<TemplatePointer> _placementPointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
   const Ref<ISceneReferenceFrame> _sceneManager;
-  bool _isPointerOnGround = false;
+  bool _isPointerOnGround = false;  // used only for EllipsoidalFree
 };
 
 }  // namespace plom

@@ -18,69 +18,70 @@
 namespace plom {
 
 void PointerPlacementController::OnCreated() {
-  TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnPressed);
-  auto& drag = *TouchArea->Get<TransformGesture>();
-  drag.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
-  drag.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
+  TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnTouchAreaPressed);
+  auto& dragGesture = *TouchArea->Get<TransformGesture>();
+  dragGesture.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
+  dragGesture.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
 }
 
 void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
-                                            PlacementControlType control, bool isExistingObject) {
-  _pointer = std::move(pointer);
-  _placementStrategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
-  _controls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
-               std::make_unique<CameraControl>(*_placementStrategy, _pointer),
-               std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
-  _controlType = _defaultControlType = control;
+                                            PlacementControlType controlType, bool isExistingObject) {
+  _placementPointer = std::move(pointer);
+  _placementStrategy = std::make_unique<PlacementStrategy>(_placementPointer, std::move(arPlaneDetector));
+  _placementControls = {std::make_unique<HandControl>(*_placementStrategy, _placementPointer),
+                        std::make_unique<CameraControl>(*_placementStrategy, _placementPointer),
+                        std::make_unique<AutoPlacementControl>(*_placementStrategy, _placementPointer)};
+  _controlType = _defaultControlType = controlType;
   _isExistingObject = isExistingObject;
-  _userConfirmedAt = NEVER;
+  _sceneConfirmedAt = NEVER;
   SwitchPlacementType(PlacementType::None);
 }
 
 // ---- the pointer's position ----
 
-PointerPlacementController::PointerState PointerPlacementController::CurrentState() const {
+PointerPlacementController::PointerState PointerPlacementController::CurrentPointerState() const {
   return {_placementStrategy->Type,
-          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
-          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _reliableAt};
+          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_placementPointer->Position()),
+          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
-void PointerPlacementController::RestoreState(const PointerState& state) {
-  _placementStrategy->Type = state.StrategyType;
-  _placementStrategy->HasExplicitHeight = state.HasExplicitHeight;
+void PointerPlacementController::RestorePointerState(const PointerState& pointerState) {
+  _placementStrategy->Type = pointerState.StrategyType;
+  _placementStrategy->HasExplicitHeight = pointerState.HasExplicitHeight;
   _placementStrategy->SetPointerPosition(
-      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(state.Position));
-  _placementStrategy->MetaInfo = state.MetaInfo;
-  _reliableAt = state.ReliableAt;
+      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(pointerState.Position));
+  _placementStrategy->MetaInfo = pointerState.MetaInfo;
+  _positionReliableAt = pointerState.PositionReliableAt;
 }
 
-void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition,
-                                         const TemplateMetaInfoProvider& metaInfo) {
-  const bool isMeasured = !_isExistingObject && metaInfo.IsAtFix();
-  _isMoveToUserPending = !_isExistingObject && !isMeasured && !IsTrackingUsable();
-  RestoreState(
+void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy, const Vector3& worldPosition,
+                                                  const TemplateMetaInfoProvider& metaInfo) {
+  const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
+  _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
+  RestorePointerState(
       {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
-  _startPosition = CurrentState().Position;
-  _reliableAt = isMeasured || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
-  _stateAfterLastMove = CurrentState();
+  _startPosition = CurrentPointerState().Position;
+  _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
+  _pointerStateAfterMove = CurrentPointerState();
 }
 
 bool PointerPlacementController::IsAtStartPosition() const {
-  constexpr float START_TOLERANCE = 0.01f;  // metres
+  constexpr float START_POSITION_TOLERANCE = 0.01f;  // metres
   return !_isMoveToUserPending &&
-         glm::distance(SkipY(CurrentState().Position), SkipY(_startPosition)) < START_TOLERANCE;
+         glm::distance(SkipY(CurrentPointerState().Position), SkipY(_startPosition)) < START_POSITION_TOLERANCE;
 }
 
-void PointerPlacementController::EndMove() {
+void PointerPlacementController::CommitPointerMove() {
   _userPositionAtLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _isMoveToUserPending = false;
-  _reliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
-                : IsSceneUncertain()                   ? NEVER
-                                                       : CurrentClock().MonotonicSeconds();
-  const PointerState state = CurrentState(), before = std::exchange(_stateAfterLastMove, state);
-  if (NearlyEqual(before.Position, state.Position)) return;
-  TemplateEditingCommandEvent.Invoke(
-      {[this, state] { RestoreState(state); }, [this, before] { RestoreState(before); }});
+  _positionReliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
+                        : IsSceneUncertain()                   ? NEVER
+                                                               : CurrentClock().MonotonicSeconds();
+  const PointerState pointerState = CurrentPointerState(),
+                     pointerStateBefore = std::exchange(_pointerStateAfterMove, pointerState);
+  if (NearlyEqual(pointerStateBefore.Position, pointerState.Position)) return;
+  TemplateEditingCommandEvent.Invoke({[this, pointerState] { RestorePointerState(pointerState); },
+                                      [this, pointerStateBefore] { RestorePointerState(pointerStateBefore); }});
 }
 
 void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix,
@@ -93,16 +94,16 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
         scene.GeoCoordinateToWorld(_placementStrategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
   } else {
     _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
-    location = {location.Latitude, location.Longitude, CurrentPoint().GeoCoordinate.AltOrNull};
+    location = {location.Latitude, location.Longitude, CreatePointAtPointer().GeoCoordinate.AltOrNull};
   }
   _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
-  EndMove();
+  CommitPointerMove();
 }
 
 void PointerPlacementController::MoveHorizontally(const Vector3& worldPosition) {
   _placementStrategy->MetaInfo = {};
   _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(worldPosition));
-  EndMove();
+  CommitPointerMove();
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
@@ -112,179 +113,184 @@ void PointerPlacementController::SetHeightAboveGround(float metres) {
 
 // ---- placing an object at the pointer ----
 
-bool PointerPlacementController::IsStationary() const {
+bool PointerPlacementController::IsPointerStationary() const {
   return _placementType == PlacementType::None || _controlType == PlacementControlType::Hand;
 }
 
-// True if the scene may be in the wrong place, and the user has not confirmed it since tracking was interrupted. The
-// scene's heading matters only if the position depends on what the user sees: after a drag, with the camera, or if the
-// user has selected an existing object. It never matters with AutoPlacementControl.
+// True if the scene may be in the wrong place, and the user has not confirmed the scene since tracking last started.
+// An uncertain heading counts only if the pointer's position depends on the heading: after a drag, after aiming with
+// the camera, and for existing objects. With AutoPlacementControl, the heading never counts.
 bool PointerPlacementController::IsSceneUncertain() const {
-  const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (!accuracy || _userConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
-  const bool dependsOnHeading =
+  const auto* accuracyManager = FindComponent<PositionAccuracyManager>();
+  if (!accuracyManager || _sceneConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;
+  const bool positionDependsOnHeading =
       _controlType != PlacementControlType::Auto && (_isExistingObject || !IsAtStartPosition());
-  return accuracy->IsPositionUncertain() || accuracy->HasSceneDrifted() ||
-         (dependsOnHeading && accuracy->IsHeadingUncertain());
+  return accuracyManager->IsPositionUncertain() || accuracyManager->HasSceneDrifted() ||
+         (positionDependsOnHeading && accuracyManager->IsHeadingUncertain());
 }
 
 // Returns the key of the question that the user must answer before the object is placed, or null. Also asks about a new
 // object at its start position: if tracking was interrupted, the user may have walked on since.
-const char* PointerPlacementController::ConfirmationQuestion() const {
+const char* PointerPlacementController::FindConfirmationQuestionKey() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
-  if (!IsStationary() || _reliableAt == NEVER) return "Placement/scene_in_doubt";
-  if (!IsAtStartPosition() || _reliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
+  if (!IsPointerStationary() || _positionReliableAt == NEVER) return "Placement/scene_in_doubt";
+  if (!IsAtStartPosition() || _positionReliableAt >= SingletonOf<TrackingWatch>().TrackedSince()) return nullptr;
   if (_isExistingObject) return "Placement/scene_in_doubt";
   return LocateUser().Source == LocationSource::None ? "Placement/where_chosen" : nullptr;
 }
 
-void PointerPlacementController::TryPlace(const std::function<void()>& place) {
-  if (!IsStationary() || _isMoveToUserPending) {
+void PointerPlacementController::TryPlaceObject(const std::function<void()>& placeObject) {
+  if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!CheckTracking()) return;
-    UpdatePointerNow();
-    if (_placementType == PlacementType::Movement && !Control().IsAtTarget())
+    MovePointerToTarget();
+    if (_placementType == PlacementType::Movement && !CurrentPlacementControl().IsPointerAtTarget())
       return NotifyUser(NotificationType::Warning, "Placement/aims_too_far");
   }
-  const auto markReliableAndPlace = [this, place] {
-    _reliableAt = ALWAYS;
-    place();
+  const auto markReliableAndPlace = [this, placeObject] {
+    _positionReliableAt = ALWAYS;
+    placeObject();
   };
-  const char* question = ConfirmationQuestion();
-  if (!question) return markReliableAndPlace();
-  const double askedAt = CurrentClock().MonotonicSeconds();
-  Dialog->AskToConfirm(Localise(question), Localise("Placement/yes"), [this, markReliableAndPlace, askedAt] {
-    if (!CheckTrackingSince(askedAt)) return;
-    _userConfirmedAt = CurrentClock().MonotonicSeconds();
+  const char* questionKey = FindConfirmationQuestionKey();
+  if (!questionKey) return markReliableAndPlace();
+  const double questionAskedAt = CurrentClock().MonotonicSeconds();
+  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, questionAskedAt] {
+    if (!CheckTrackingSince(questionAskedAt)) return;
+    _sceneConfirmedAt = CurrentClock().MonotonicSeconds();
     markReliableAndPlace();
   });
 }
 
-bool PointerPlacementController::IsFollowingUser() const {
+bool PointerPlacementController::IsPointerFollowingUser() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
-// Each vertex of an existing line has its own height. So a height that the user has set applies to one vertex only.
+// Resets the height that the user has set in an existing line, because it applies to one vertex only.
 void PointerPlacementController::OnPointPlaced() {
   if (_isExistingObject) {
     _placementStrategy->HasExplicitHeight = false;
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
   }
-  FollowUser();
+  MakePointerFollowUser();
 }
 
-void PointerPlacementController::FollowUser() {
+void PointerPlacementController::MakePointerFollowUser() {
   const bool isAiming = _controlType == PlacementControlType::Camera;
-  if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsFollowingUser())
+  if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsPointerFollowingUser())
     UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
 }
 
-void PointerPlacementController::UpdatePointerNow() {
+void PointerPlacementController::MovePointerToTarget() {
   constexpr float STEP_SECONDS = 0.1f;
   constexpr int MAX_STEPS = 40;  // enough for any distance within reach
-  if (!_pointer || !IsTrackingUsable()) return;
+  if (!_placementPointer || !IsTrackingUsable()) return;
   if (_isMoveToUserPending) {
-    _placementStrategy->MetaInfo.SetMoved();
-    return StartAt(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(), _placementStrategy->MetaInfo);
+    _placementStrategy->MetaInfo.MarkAsMoved();
+    return SetStartPosition(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(),
+                            _placementStrategy->MetaInfo);
   }
-  for (int i = 0; i < MAX_STEPS && Control().Update(_placementType, STEP_SECONDS);) ++i;
+  for (int i = 0; i < MAX_STEPS && CurrentPlacementControl().Update(_placementType, STEP_SECONDS);) ++i;
 }
 
 // ---- moving the pointer ----
 
-void PointerPlacementController::EndControl() {
+void PointerPlacementController::StopMovingPointer() {
   if (_placementType == PlacementType::None) return;
-  if (_controlType != PlacementControlType::Hand) EndMove();
+  if (_controlType != PlacementControlType::Hand) CommitPointerMove();
   SwitchPlacementType(PlacementType::None);
 }
 
 void PointerPlacementController::UpdatePlacementControl(PlacementControlType type, PlacementType placementType) {
-  UpdatePointerNow();
-  EndControl();
+  MovePointerToTarget();
+  StopMovingPointer();
   _controlType = type;
   SwitchPlacementType(placementType);
 }
 
 void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   _placementType = type;
-  _pointer->SetOutlineEffect(type == PlacementType::Elevation);
-  if (type != PlacementType::None) Control().Begin();
-  if (IsFollowingUser()) ResetHeight();
+  _placementPointer->SetHandleHighlighted(type == PlacementType::Elevation);
+  if (type != PlacementType::None) CurrentPlacementControl().PrepareToMovePointer();
+  if (IsPointerFollowingUser()) ResetPointerHeight();
   PlacementTypeChanged.Invoke(type);
 }
 
-// Ignores the height that the receiver or the handle has set, because it is not valid where the user is now. The
+// Discards the height that the receiver or the handle has set, because it is not valid where the user is now. The
 // pointer of a new object moves to the ground.
-void PointerPlacementController::ResetHeight() {
+void PointerPlacementController::ResetPointerHeight() {
   _placementStrategy->HasExplicitHeight = false;
   if (!_isExistingObject) _placementStrategy->SetHeightAboveGround(0);
 }
 
 // A press on the pointer's handle switches between horizontal moves and changes of the height. The handle has no effect
 // while the pointer follows the user.
-void PointerPlacementController::OnPressed(const PointerEvent& touch) {
-  constexpr float FOCUS_DISTANCE = 100;  // metres
-  RayHit hit;
-  if (!_pointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser())
+void PointerPlacementController::OnTouchAreaPressed(const PointerEvent& touch) {
+  constexpr float MAX_TAP_DISTANCE = 100;  // metres
+  RayHit handleHit;
+  if (!_placementPointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None ||
+      IsPointerFollowingUser())
     return;
-  if (!_pointer->YAxis->IsActiveAndEnabled()) return;
-  if (!CastRay(*_pointer->YAxis, Camera::Main()->ScreenRay(touch.Position), FOCUS_DISTANCE, hit)) return;
+  if (!_placementPointer->HeightHandle->IsActiveAndEnabled()) return;
+  if (!CastRay(*_placementPointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE,
+               handleHit))
+    return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }
 
 // True if the form covers the pointer. False if the pointer is off the screen, so that the user can drag it back. Also
 // false near the form's right edge, where most of the pointer is visible.
-bool PointerPlacementController::IsHiddenByForm() const {
-  constexpr float VISIBLE_EDGE = 5;  // millimetres
-  const Vector3 pixel = Camera::Main()->WorldToScreen(_pointer->Position());
-  const Vector2 position(pixel), edge(VISIBLE_EDGE * PixelsPerMillimetre(), 0);
-  return pixel.z > 0 && Rectangle{{}, ScreenSize()}.Contains(position) &&
-         Form->ScreenRectangle().Contains(position + edge);
+bool PointerPlacementController::IsPointerBehindForm() const {
+  constexpr float VISIBLE_EDGE_WIDTH = 5;  // millimetres
+  const Vector3 pointerScreenPoint = Camera::Main()->WorldToScreen(_placementPointer->Position());
+  const Vector2 pointerPixel(pointerScreenPoint), edgeOffset(VISIBLE_EDGE_WIDTH * PixelsPerMillimetre(), 0);
+  return pointerScreenPoint.z > 0 && Rectangle{{}, ScreenSize()}.Contains(pointerPixel) &&
+         FormRectangle->ScreenRectangle().Contains(pointerPixel + edgeOffset);
 }
 
 void PointerPlacementController::OnDragged() {
-  if (!_pointer) return;
-  if (!std::exchange(_isDragging, true)) _isDragIgnored = IsHiddenByForm();
+  if (!_placementPointer) return;
+  if (!std::exchange(_isDragging, true)) _isDragIgnored = IsPointerBehindForm();
   if (_isDragIgnored) return;
-  const Vector2 millimetres = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
-  if (Control().Drag(_placementType, millimetres)) _hasDragMovedPointer = true;
+  const Vector2 dragMillimetres = TouchArea->Get<TransformGesture>()->DeltaPixels / PixelsPerMillimetre();
+  if (CurrentPlacementControl().DragPointer(_placementType, dragMillimetres)) _hasDragMovedPointer = true;
 }
 
 void PointerPlacementController::OnDragEnded() {
   _isDragging = false;
-  if (!_pointer) return;
-  Control().EndDrag();
+  if (!_placementPointer) return;
+  CurrentPlacementControl().EndDrag();
   if (!std::exchange(_hasDragMovedPointer, false)) return;
-  CheckTracking() ? EndMove() : RestoreState(_stateAfterLastMove);
+  CheckTracking() ? CommitPointerMove() : RestorePointerState(_pointerStateAfterMove);
 }
 
 void PointerPlacementController::OnEveryFrame() {
   constexpr float MIN_WALK_DISTANCE = 1;  // metres; after a longer walk, the pointer may follow the user again
-  if (!_pointer) return;
+  if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
-    if (_isMoveToUserPending) UpdatePointerNow();
-    const Vector3 path = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
-    if (!_isDragging && glm::length(SkipY(path)) > MIN_WALK_DISTANCE) FollowUser();
-    Control().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
+    if (_isMoveToUserPending) MovePointerToTarget();
+    const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
+    if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) MakePointerFollowUser();
+    CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
   }
-  if (!_isDragging) _pointer->LookAtCamera();
-  ShowDistance();
+  if (!_isDragging) _placementPointer->LookAtCamera();
+  UpdateDistanceLabel();
 }
 
-void PointerPlacementController::ShowDistance() const {
+void PointerPlacementController::UpdateDistanceLabel() const {
   const Camera& camera = *Camera::Main();
-  const Vector3 pixel = camera.WorldToScreen(_pointer->Position());
-  HorizontalDistance->Object().SetActive(pixel.z > 0 && _placementType != PlacementType::None);
-  const float metres = glm::distance(_pointer->Position(), camera.Object().Position());
-  HorizontalDistance->SetText(NumberText(std::nearbyint(metres * 100) / 100) + "m");
-  const Vector2 parentCorner = RectOf(*HorizontalDistance->Object().Parent()).ScreenRectangle().Minimum;
-  RectOf(HorizontalDistance->Object())
-      .SetAnchoredPosition((Vector2(pixel) - parentCorner) / CanvasOf(HorizontalDistance->Object())->ScaleFactor());
+  const Vector3 pointerScreenPoint = camera.WorldToScreen(_placementPointer->Position());
+  DistanceLabel->Object().SetActive(pointerScreenPoint.z > 0 && _placementType != PlacementType::None);
+  const float distanceFromCamera = glm::distance(_placementPointer->Position(), camera.Object().Position());
+  DistanceLabel->SetText(NumberText(std::nearbyint(distanceFromCamera * 100) / 100) + "m");
+  const Vector2 parentCorner = RectOf(*DistanceLabel->Object().Parent()).ScreenRectangle().Minimum;
+  RectOf(DistanceLabel->Object())
+      .SetAnchoredPosition((Vector2(pointerScreenPoint) - parentCorner) /
+                           CanvasOf(DistanceLabel->Object())->ScaleFactor());
 }
 
 void PointerPlacementController::Dispose() {
-  if (!_pointer) return;
-  HorizontalDistance->Object().SetActive(false);
-  _pointer = nullptr;
+  if (!_placementPointer) return;
+  DistanceLabel->Object().SetActive(false);
+  _placementPointer = nullptr;
 }
 
 }  // namespace plom

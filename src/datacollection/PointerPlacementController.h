@@ -11,39 +11,43 @@ namespace plom {
 
 class PointerPlacementController : public Component {
  public:
-  Ref<TextGraphic> HorizontalDistance;  // label beside the pointer: its distance from the camera
-  Ref<SceneObject> TouchArea;           // must have a PointerGesture and a TransformGesture
-  Ref<RectTransform> Form;              // drags are ignored while it covers the pointer
-  Ref<DialogScreenController> Dialog;   // while it is open, the pointer stops following the user or the camera
+  Ref<TextGraphic> DistanceLabel;      // beside the pointer: its distance from the camera
+  Ref<SceneObject> TouchArea;          // must have a PointerGesture and a TransformGesture
+  Ref<RectTransform> FormRectangle;    // drags are ignored while it covers the pointer
+  Ref<DialogScreenController> Dialog;  // while it is open, the pointer stops following the user or the camera
 
   Event<PlacementType> PlacementTypeChanged;
   Event<const UndoRedoCommand&> TemplateEditingCommandEvent;
 
-  void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control,
+  void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType controlType,
                   bool isExistingObject);
   // Sets the start position, without an undo command. A new object starts at a fix or at the user. If it starts at the
   // user while IsTrackingUsable() is false, the pointer moves to the user's position when tracking works again.
-  void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& metaInfo);
-  bool IsAtStartPosition() const;  // also true after the user has moved the pointer and undone that
-  // These two moves can be undone. The pointer keeps its height above the ground, unless the location has an altitude.
+  void SetStartPosition(PlacementStrategyType strategy, const Vector3& worldPosition,
+                        const TemplateMetaInfoProvider& metaInfo);
+  bool IsAtStartPosition() const;  // true again after the user has undone all moves
+  // MoveToFix() and MoveHorizontally() can be undone. The pointer keeps its height above the ground, unless the
+  // location has an altitude.
   void MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix, double poleHeight);
   void MoveHorizontally(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
   bool HasExplicitHeight() const { return _placementStrategy->HasExplicitHeight; }
-  PointDto CurrentPoint() const { return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord()); }
+  PointDto CreatePointAtPointer() const {
+    return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord());
+  }
 
-  // Calls this function if an object can be placed at the pointer. If the pointer follows the user or the camera,
+  // Calls placeObject if an object can be placed at the pointer. If the pointer follows the user or the camera,
   // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. Asks the
   // user first if the scene may be in the wrong place, or if the user may have walked on while tracking was lost.
-  void TryPlace(const std::function<void()>& place);
-  bool IsStationary() const;  // false while the pointer follows the user or the camera
+  void TryPlaceObject(const std::function<void()>& placeObject);
+  bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
-  void UpdatePointerNow();
-  // Call it after each vertex that was added to a line or moved. The pointer then follows the user again, unless it
-  // follows the camera: the user switches that off.
+  void MovePointerToTarget();
+  // Call this after a vertex was added to a line or moved. The pointer then follows the user again, unless it follows
+  // the camera.
   void OnPointPlaced();
 
-  void EndControl();  // the pointer stays where it is
+  void StopMovingPointer();  // until the next UpdatePlacementControl() or SwitchPlacementType()
   void UpdatePlacementControl(PlacementControlType type, PlacementType placementType);
   PlacementControlType GetControlType() const { return _controlType; }
   PlacementType GetPlacementType() const { return _placementType; }
@@ -61,36 +65,39 @@ class PointerPlacementController : public Component {
     Vector3 Position{0};  // relative to the scene's root, which may be moved while the user walks
     bool HasExplicitHeight = false;
     TemplateMetaInfoProvider MetaInfo;
-    // The time at which the pointer was moved there. NEVER if the position came from an uncertain scene. ALWAYS if the
-    // pointer was moved to a fix, or if an object was placed there.
-    double ReliableAt = NEVER;
+    // When this position was last reliable: the time at which the pointer was moved here. Special values:
+    // - NEVER: the scene was uncertain at that time.
+    // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
+    double PositionReliableAt = NEVER;
   };
-  IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
-  bool IsFollowingUser() const;
-  void FollowUser();
-  void ResetHeight();
-  PointerState CurrentState() const;
-  void RestoreState(const PointerState& state);
-  void EndMove();
+  IPlacementControl& CurrentPlacementControl() const {
+    return *_placementControls.at(static_cast<std::size_t>(_controlType));
+  }
+  bool IsPointerFollowingUser() const;
+  void MakePointerFollowUser();
+  void ResetPointerHeight();
+  PointerState CurrentPointerState() const;
+  void RestorePointerState(const PointerState& pointerState);
+  void CommitPointerMove();
   bool IsSceneUncertain() const;
-  const char* ConfirmationQuestion() const;
-  void OnPressed(const PointerEvent& touch);
-  bool IsHiddenByForm() const;
+  const char* FindConfirmationQuestionKey() const;
+  void OnTouchAreaPressed(const PointerEvent& touch);
+  bool IsPointerBehindForm() const;
   void OnDragged();
   void OnDragEnded();
-  void ShowDistance() const;
+  void UpdateDistanceLabel() const;
 
-  Ref<TemplatePointer> _pointer;
+  Ref<TemplatePointer> _placementPointer;
   std::unique_ptr<PlacementStrategy> _placementStrategy;
-  std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // indexed by PlacementControlType
+  std::array<std::unique_ptr<IPlacementControl>, 3> _placementControls;  // indexed by PlacementControlType
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isExistingObject = false;
-  PointerState _stateAfterLastMove;
-  double _reliableAt = NEVER;          // see PointerState::ReliableAt
+  PointerState _pointerStateAfterMove;
+  double _positionReliableAt = NEVER;  // see PointerState::PositionReliableAt
   Vector3 _startPosition{0};           // relative to the scene's root
   Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps() when the pointer was last moved
-  double _userConfirmedAt = NEVER;     // when the user answered the question of TryPlace with "Yes"
+  double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };

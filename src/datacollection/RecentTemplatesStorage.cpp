@@ -6,30 +6,30 @@ namespace plom {
 namespace {
 
 // Writes each value in a line of its own, so that people can read the file. Leaves out null values.
-void WriteIndented(std::string& text, const JsonNode& node, const std::string& indent) {
-  const std::string inner = indent + "  ";
-  const auto writeAll = [&](const char* brackets, const auto& entries, auto write) {
-    bool isFirst = true;
-    text += brackets[0];
+void WriteIndented(std::string& jsonText, const JsonNode& node, const std::string& indent) {
+  const std::string innerIndent = indent + "  ";
+  const auto writeEntries = [&](const char* brackets, const auto& entries, auto writeEntry) {
+    bool isFirstEntry = true;
+    jsonText += brackets[0];
     for (const auto& entry : entries) {
-      text += std::exchange(isFirst, false) ? "\n" + inner : ",\n" + inner;
-      write(entry);
+      jsonText += std::exchange(isFirstEntry, false) ? "\n" + innerIndent : ",\n" + innerIndent;
+      writeEntry(entry);
     }
-    if (!isFirst) text += "\n" + indent;
-    text += brackets[1];
+    if (!isFirstEntry) jsonText += "\n" + indent;
+    jsonText += brackets[1];
   };
-  if (const auto* members = std::get_if<JsonNode::Object>(&node.Value)) {
-    JsonNode::Object present;
-    std::ranges::copy_if(*members, std::back_inserter(present),
+  if (const auto* jsonMembers = std::get_if<JsonNode::Object>(&node.Value)) {
+    JsonNode::Object nonNullMembers;
+    std::ranges::copy_if(*jsonMembers, std::back_inserter(nonNullMembers),
                          [](const auto& member) { return !member.second.IsNull(); });
-    writeAll("{}", present, [&](const auto& member) {
-      text += ToJson(member.first) + ": ";
-      WriteIndented(text, member.second, inner);
+    writeEntries("{}", nonNullMembers, [&](const auto& member) {
+      jsonText += ToJson(member.first) + ": ";
+      WriteIndented(jsonText, member.second, innerIndent);
     });
   } else if (const auto* elements = std::get_if<JsonNode::Array>(&node.Value)) {
-    writeAll("[]", *elements, [&](const JsonNode& element) { WriteIndented(text, element, inner); });
+    writeEntries("[]", *elements, [&](const JsonNode& element) { WriteIndented(jsonText, element, innerIndent); });
   } else {
-    text += ToJson(node);
+    jsonText += ToJson(node);
   }
 }
 
@@ -62,8 +62,8 @@ void RecentTemplatesStorage::Load() {
     _log->LogErrorFormat(
         "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
-    std::error_code ignored;  // a failure to rename; the broken content is already in the log
-    std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", ignored);
+    std::error_code renameError;  // ignored, because the invalid file is already logged
+    std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", renameError);
   } catch (...) {
     _log->LogException(std::current_exception());
   }
@@ -75,7 +75,7 @@ std::string RecentTemplatesStorage::CreateCompanySessionId() const {
 }
 
 bool RecentTemplatesStorage::IsStorageNullOrEmpty() const {
-  const auto* templates = FindIn(_recentTemplates, CreateCompanySessionId());
+  const auto* templates = FindByKey(_recentTemplates, CreateCompanySessionId());
   return !templates || templates->empty();
 }
 
@@ -85,13 +85,14 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
     return false;
   }
   if (_storageFile.empty()) return false;
-  const std::string id = CreateCompanySessionId();
+  const std::string companySessionId = CreateCompanySessionId();
   auto companyTemplates =
-      std::ranges::find(_recentTemplates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
+      std::ranges::find(_recentTemplates, companySessionId, &std::pair<std::string, std::vector<TemplatePtr>>::first);
   if (companyTemplates == _recentTemplates.end())
-    companyTemplates = _recentTemplates.insert(companyTemplates, {id, {}});
+    companyTemplates = _recentTemplates.insert(companyTemplates, {companySessionId, {}});
   std::vector<TemplatePtr>& templates = companyTemplates->second;
-  if (std::ranges::any_of(templates, [&](const TemplatePtr& existing) { return AreEquals(*existing, *entry); }))
+  if (std::ranges::any_of(templates,
+                          [&](const TemplatePtr& existingTemplate) { return AreEquals(*existingTemplate, *entry); }))
     return false;
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
   templates.insert(templates.begin(), entry);
@@ -110,9 +111,9 @@ bool RecentTemplatesStorage::SaveStorage() {
     return false;
   }
   try {
-    std::string text;
-    WriteIndented(text, FromJson<JsonNode>(ToJson(_recentTemplates)), "");
-    ReplaceFile(_storageFile, text);
+    std::string jsonText;
+    WriteIndented(jsonText, FromJson<JsonNode>(ToJson(_recentTemplates)), "");
+    ReplaceFile(_storageFile, jsonText);
     return true;
   } catch (...) {
     _log->LogException(std::current_exception());
@@ -121,7 +122,7 @@ bool RecentTemplatesStorage::SaveStorage() {
 }
 
 std::vector<TemplatePtr> RecentTemplatesStorage::GetDataFromStorage() const {
-  if (!IsStorageNullOrEmpty()) return *FindIn(_recentTemplates, CreateCompanySessionId());
+  if (!IsStorageNullOrEmpty()) return *FindByKey(_recentTemplates, CreateCompanySessionId());
   _log->LogWarning("Templates storage is null or empty");
   return {};
 }

@@ -10,13 +10,13 @@ namespace plom {
 
 TemplateMetaInfoProvider::TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix,
                                                    double poleHeight)
-    : _location{location.Latitude, location.Longitude, location.Altitude} {
-  if (std::abs(location.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE) _location.AltOrNull = 0;
+    : _pointerLocation{location.Latitude, location.Longitude, location.Altitude} {
+  if (std::abs(location.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE) _pointerLocation.AltOrNull = 0;
   if (fix) _metaInfo = {NewPosition{fix->Latitude, fix->Longitude, fix->Altitude}, poleHeight, false};
 }
 
 PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
-  if (!_metaInfo.ManualCorrection) return PointDto(_location, _metaInfo);
+  if (!_metaInfo.ManualCorrection) return PointDto(_pointerLocation, _metaInfo);
   const GeoCoordinate location = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
   const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneReferenceFrame>().GetEllipsoid();
@@ -26,19 +26,20 @@ PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
 
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
     : _arPlaneDetector(std::move(arPlaneDetector)),
-      _heightOnPole(options.HeightOnPole()),
-      _antennaOffset(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
+      _phoneHeightOnPole(options.PhoneHeightOnPole()),
+      _antennaHeightAbovePhone(options.AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.y) {}
 
 float PoleHeightDetector::GetPoleHeight() const {
-  return (_heightOnPole ? *_heightOnPole : GetHeightInPoint(MainCamera().Position())) + _antennaOffset;
+  return (_phoneHeightOnPole ? *_phoneHeightOnPole : GetHeightInPoint(MainCamera().Position())) +
+         _antennaHeightAbovePhone;
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
-  constexpr float MIN_HEIGHT = 1e-5f;
-  const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
-  if (std::abs(height) > MIN_HEIGHT) return height;
+  constexpr float MIN_DETECTED_HEIGHT = 1e-5f;  // metres; the plane detector returns 0 if there is no plane
+  const float heightAbovePlane = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
+  if (std::abs(heightAbovePlane) > MIN_DETECTED_HEIGHT) return heightAbovePlane;
   NotifyUser(NotificationType::Warning, "Placement/no_ground");
-  return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
+  return SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(point);
 }
 
 }  // namespace plom

@@ -12,17 +12,17 @@ namespace plom {
 class TemplateMetaInfoProvider {
  public:
   TemplateMetaInfoProvider() = default;
-  // The location is the pointer's position. The fix is std::nullopt if no receiver has measured it.
+  // The location is the pointer's position. The fix is std::nullopt if no receiver has measured this position.
   TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix, double poleHeight);
 
   bool IsAtFix() const { return _metaInfo.GnssCoordinateOrNull && !_metaInfo.ManualCorrection; }
-  void SetMoved() { _metaInfo.ManualCorrection = true; }
-  // Returns the location that was given to the constructor. After SetMoved(), returns the coordinates of this position
-  // in the scene instead. If its y is 0, the altitude is 0, too.
+  void MarkAsMoved() { _metaInfo.ManualCorrection = true; }
+  // Returns the location that was given to the constructor. After MarkAsMoved(), returns the coordinates of this
+  // position in the scene instead. If position.y is 0, the altitude is 0, too.
   PointDto ToPoint(const Vector3& position) const;
 
  private:
-  NewPosition _location;  // an altitude of 0 means on the ground
+  NewPosition _pointerLocation;  // an altitude of 0 means on the ground
   PositionMetaInfo _metaInfo;
 };
 
@@ -30,13 +30,13 @@ class PoleHeightDetector {
  public:
   PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options);
 
-  float GetPoleHeight() const;
+  float GetPoleHeight() const;                         // metres from the ground up to the antenna
   float GetHeightInPoint(const Vector3& point) const;  // metres from the ground up to the point
 
  private:
-  const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
-  const std::optional<float> _heightOnPole;      // the phone's height above the ground, in metres
-  const float _antennaOffset;                    // metres from the phone up to the antenna
+  const Ref<IArPlaneDetector> _arPlaneDetector;   // null: the phone detects no planes
+  const std::optional<float> _phoneHeightOnPole;  // metres from the ground up to the phone; empty without a pole
+  const float _antennaHeightAbovePhone;           // metres from the phone up to the antenna
 };
 
 }  // namespace plom

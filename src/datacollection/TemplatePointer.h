@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// Fades images in and out, one after the other, until StopFading().
+// Shows images one after the other, then hides them in the same order. Repeats this until StopFading().
 class FadeEffect : public Component {
  public:
-  float FadingSpeed = 0.9f;  // the pause between two images is 1 minus this, in seconds
+  float FadingSpeed = 0.9f;  // the pause between two images is 1 - FadingSpeed seconds
   std::vector<Ref<Renderer>> FadingImages;
 
   void Fading();
@@ -21,8 +21,8 @@ class FadeEffect : public Component {
   void OnFirstFrame() override { StopFading(); }
 
  private:
-  static Routine Run(Ref<FadeEffect> effect);
-  void SetAlpha(std::size_t image, float alpha) const;
+  static Routine RunFading(Ref<FadeEffect> effect);
+  void SetAlpha(std::size_t imageIndex, float alpha) const;
   RoutineHandle _fadingRoutine;
 };
 
@@ -30,12 +30,12 @@ enum class FadeDirection { None, Left, Right, Top, Bottom };
 
 class TemplatePointer : public Component {
  public:
-  static constexpr float PROJECTION_VISIBILITY_THRESHOLD = 0.05f;  // metres above or below the ground
+  static constexpr float PROJECTION_VISIBILITY_THRESHOLD = 0.05f;  // metres; nearer to the ground, the mark is hidden
   static constexpr float ELEVATION_TEXT_OFFSET = 0.05f;
 
   std::array<Ref<FadeEffect>, 4> Arrows;  // left, right, top, bottom
-  Ref<Collider> YAxis;                    // the handle that changes the height
-  Ref<Renderer> YAxisRenderer;
+  Ref<Collider> HeightHandle;             // a press on it lets the user change the height
+  Ref<Renderer> HeightHandleRenderer;
   Ref<SceneObject> Projection, ProjectionLine;
   Ref<TextRenderer> ElevationText;
 
@@ -43,9 +43,10 @@ class TemplatePointer : public Component {
   void SetProjectionOnSurface(const Vector3& position);
   float GetPointerHeight() const;  // metres above its mark on the ground
   void ShowFadeEffect(FadeDirection direction);
-  void EnableYAxisGO(bool state) { YAxis->Object().SetActive(state); }
-  void SetOutlineEffect(bool isEnabled);  // highlights the handle that changes the height
-  // Turns the pointer to the user. If the user stands on it, it gets the camera's heading.
+  void EnableYAxisGO(bool state) { HeightHandle->Object().SetActive(state); }
+  void SetHandleHighlighted(bool isHighlighted);
+  // Turns the pointer so that its forward axis points away from the user. If the user stands at the pointer, turns it
+  // to the camera's heading.
   void LookAtCamera();
 
  private:
@@ -54,6 +55,6 @@ class TemplatePointer : public Component {
 
 void BuildTemplatePointer(SceneObject& root);
 // Builds an arrow that shows the direction to an object outside the camera's view.
-void BuildArrowPointer(SceneObject& root);
+void BuildArrowToObject(SceneObject& root);
 
 }  // namespace plom

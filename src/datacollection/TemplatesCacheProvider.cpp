@@ -12,14 +12,14 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
   return companySlug + "_" + teamSlug;
 }
 
-// Copies the values of the last object, so that the next one starts with them even after a reload. Ignores attributes
-// that no longer exist.
-void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
-                    PlacemarkCreationTemplateViewModel& reloaded) {
-  reloaded.HasValuesOfLastObject = true;
-  for (auto& [key, value] : reloaded.Template->DynamicProperties)
-    if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
-  for (KeyValue& description : reloaded.Template->DescriptionData) {
+// Copies the values of the last object, so that the next object starts with these values even after a reload. Ignores
+// attributes that no longer exist.
+void CopyLastObjectValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
+                          PlacemarkCreationTemplateViewModel& reloadedTemplate) {
+  reloadedTemplate.HasValuesOfLastObject = true;
+  for (auto& [key, value] : reloadedTemplate.Template->DynamicProperties)
+    if (const auto* lastValue = FindByKey(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
+  for (KeyValue& description : reloadedTemplate.Template->DescriptionData) {
     const auto lastValue = std::ranges::find(lastTemplate.Template->DescriptionData, description.Key, &KeyValue::Key);
     if (lastValue != lastTemplate.Template->DescriptionData.end()) description.Value = lastValue->Value;
   }
@@ -29,11 +29,12 @@ void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
 
 struct TemplatesCacheProvider::Cache {
   const LogPtr Log = LogManager::GetLogger<TemplatesCacheProvider>();
-  const DataCollectionApiClient Client{AppSettings::Instance().BackendServerUrl, SessionProperties()};
-  std::map<std::string, Templates> Loaded;
+  const DataCollectionApiClient ApiClient{AppSettings::Instance().BackendServerUrl, SessionProperties()};
+  std::map<std::string, Templates> LoadedTemplates;
   std::set<std::string> LoadingKeys;
 
-  // Marks a key as being loaded. Also removes the mark if the routine is stopped.
+  // Marks the templates with this key as being loaded. The destructor removes the mark, even if the loading routine is
+  // stopped.
   class LoadingMark {
    public:
     LoadingMark(std::shared_ptr<Cache> cache, std::string key) : _cache(std::move(cache)), _key(std::move(key)) {
@@ -54,15 +55,15 @@ bool TemplatesCacheProvider::IsTemplatesLoaded(const CompanyViewModel& company) 
   return IsTemplatesLoaded(company.Slug, company.TeamSlug);
 }
 bool TemplatesCacheProvider::IsTemplatesLoaded(const std::string& companySlug, const std::string& teamSlug) const {
-  return _cache->Loaded.contains(CreateCacheKey(companySlug, teamSlug));
+  return _cache->LoadedTemplates.contains(CreateCacheKey(companySlug, teamSlug));
 }
 
 bool TemplatesCacheProvider::IsCompanyHasTemplates(const CompanyViewModel& company) const {
   return IsCompanyHasTemplates(company.Slug, company.TeamSlug);
 }
 bool TemplatesCacheProvider::IsCompanyHasTemplates(const std::string& companySlug, const std::string& teamSlug) const {
-  const auto found = _cache->Loaded.find(CreateCacheKey(companySlug, teamSlug));
-  if (found != _cache->Loaded.end()) return !found->second.empty();
+  const auto cachedTemplates = _cache->LoadedTemplates.find(CreateCacheKey(companySlug, teamSlug));
+  if (cachedTemplates != _cache->LoadedTemplates.end()) return !cachedTemplates->second.empty();
   _cache->Log->LogErrorFormat("Cache for company {0} and team {1} isn`t loaded", companySlug, teamSlug);
   return false;
 }
@@ -89,20 +90,22 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     co_yield Templates();
     co_return;
   }
-  const std::string key = CreateCacheKey(companySlug, teamSlug);
-  while (cache->LoadingKeys.contains(key)) co_yield NextFrame{};
-  if (isReload || !cache->Loaded.contains(key)) {
-    const Cache::LoadingMark loadingMark(cache, key);
-    const auto loading = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
-    co_yield loading.Run();
-    Templates loaded = loading.Result();
-    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // useless without a record
-    for (const TemplatePtr& oldTemplate : cache->Loaded[key])
-      for (const TemplatePtr& entry : loaded)
-        if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
-    cache->Loaded[key] = std::move(loaded);
+  const std::string cacheKey = CreateCacheKey(companySlug, teamSlug);
+  while (cache->LoadingKeys.contains(cacheKey)) co_yield NextFrame{};
+  if (isReload || !cache->LoadedTemplates.contains(cacheKey)) {
+    const Cache::LoadingMark loadingMark(cache, cacheKey);
+    const auto loadingTask = AsTask(cache->ApiClient.GetTemplates(companySlug, teamSlug));
+    co_yield loadingTask.Run();
+    Templates loadedTemplates = loadingTask.Result();
+    // Discards templates without a record, because no object can be created from them.
+    std::erase_if(loadedTemplates, [](const TemplatePtr& loadedTemplate) { return !loadedTemplate->Template; });
+    for (const TemplatePtr& cachedTemplate : cache->LoadedTemplates[cacheKey])
+      for (const TemplatePtr& loadedTemplate : loadedTemplates)
+        if (cachedTemplate->HasValuesOfLastObject && AreEquals(*cachedTemplate, *loadedTemplate))
+          CopyLastObjectValues(*cachedTemplate, *loadedTemplate);
+    cache->LoadedTemplates[cacheKey] = std::move(loadedTemplates);
   }
-  const Templates templates = cache->Loaded[key];
+  const Templates templates = cache->LoadedTemplates[cacheKey];
   co_yield templates;
 }
 

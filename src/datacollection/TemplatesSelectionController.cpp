@@ -12,19 +12,19 @@ namespace plom {
 namespace {
 
 constexpr float ROW_HEIGHT = 56, SLIDING_SECONDS = 0.3f;
-constexpr float CLOSED_HEIGHT = 0.55f;  // ratio to the screen
+constexpr float CLOSED_HEIGHT_RATIO = 0.55f;  // of the screen's height
 
 Button& AddListRow(SceneObject& content, const std::string& name) {
   auto& background = AddImage(content, name, SHEET_COLOUR);
   background.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(background.Object(), "Line", LINE_COLOUR);
-  line.IsHittable = false;
-  RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
+  auto& separator = AddImage(background.Object(), "Line", SEPARATOR_COLOUR);
+  separator.IsHittable = false;
+  RectOf(separator.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   return background.Object().Add<Button>();
 }
 
-Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
-  auto& heading = AddText(content, "Heading", Localise(term), FormatOf(TextRole::Note));
+Ref<SceneObject> AddHeading(SceneObject& content, const char* textKey) {
+  auto& heading = AddText(content, "Heading", Localise(textKey), FormatOf(TextRole::Note));
   return &heading.Object();
 }
 
@@ -41,14 +41,14 @@ void TemplatesSelectionHeader::OnCreated() {
 
 void TemplatesSelectionHeader::SetState(State state) {
   _previousState = std::exchange(_state, state);
-  const bool isSearching = state == State::SearchField, isFolder = state == State::FolderHeader;
+  const bool isSearching = state == State::SearchField, isFolderOpen = state == State::FolderHeader;
   SearchInput->Object().SetActive(isSearching);
   HideSearchButton->Object().SetActive(isSearching);
   SearchButton->Object().SetActive(!isSearching);
   CloseButton->Object().SetActive(_isSwiped && !isSearching);
   Title->Object().SetActive(!isSearching);
-  BackButton->Object().SetActive(isFolder);
-  Title->SetText(isFolder ? _folderName : Localise("DataCollection/title"));
+  BackButton->Object().SetActive(isFolderOpen);
+  Title->SetText(isFolderOpen ? _folderName : Localise("DataCollection/title"));
 }
 
 void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName) {
@@ -93,8 +93,8 @@ void TemplatesSelectionController::OnCreated() {
   ArrangeForOrientation();
   SwipeScreenComponent->SwipeEnded.AddListener(this, [this](SwipeDirection direction) {
     Header->UpdateMenuSwipeState(direction);
-    const auto icon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
-    SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(icon));
+    const auto swipeIcon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
+    SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(swipeIcon));
   });
   Header->CloseFolderRequested.AddListener(this, [this] { _templateSearch.SearchByAllTemplates(); });
   Header->SearchInput->ValueChanged.AddListener(
@@ -120,127 +120,133 @@ void TemplatesSelectionController::Disable() {
 void TemplatesSelectionController::Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                                               const CompanyPtr& company,
                                               const IPersistentStorage<TemplatePtr>& recentTemplatesStorage) {
-  std::vector<TemplatePtr> recent;
-  if (!recentTemplatesStorage.IsStorageNullOrEmpty()) recent = recentTemplatesStorage.GetDataFromStorage();
+  std::vector<TemplatePtr> recentTemplates;
+  if (!recentTemplatesStorage.IsStorageNullOrEmpty()) recentTemplates = recentTemplatesStorage.GetDataFromStorage();
   Loader->StartLoading();
-  RunCoroutine(AsTask(Load(this, templatesCacheProvider.GetTemplatesForCompany(*company), std::move(recent))), *this);
+  RunCoroutine(AsTask(Load(this, templatesCacheProvider.GetTemplatesForCompany(*company), std::move(recentTemplates))),
+               *this);
 }
 
-Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> screen,
-                                           RoutineOf<TemplatesCacheProvider::Templates> loading,
-                                           std::vector<TemplatePtr> recent) {
-  const auto task = AsTask(std::move(loading));
-  co_yield task.Run();
-  screen->Loader->StopLoading();
-  screen->ShowTemplates(task.Result(), std::move(recent));
+Routine TemplatesSelectionController::Load(Ref<TemplatesSelectionController> templateList,
+                                           RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
+                                           std::vector<TemplatePtr> recentTemplates) {
+  const auto loadingTask = AsTask(std::move(templatesRoutine));
+  co_yield loadingTask.Run();
+  templateList->Loader->StopLoading();
+  templateList->ShowTemplates(loadingTask.Result(), std::move(recentTemplates));
 }
 
 void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::Templates& templates,
-                                                 std::vector<TemplatePtr> recent) {
+                                                 std::vector<TemplatePtr> recentTemplates) {
   if (templates.empty())
     LogManager::GetLogger<TemplatesSelectionController>()->LogError(
         "[TemplatesSelectionController]: Templates list null or empty");
-  std::erase_if(recent, [&](const TemplatePtr& entry) {
-    return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
-           templates.end();
+  std::erase_if(recentTemplates, [&](const TemplatePtr& objectTemplate) {
+    return std::ranges::find(templates, objectTemplate->DataSourceId,
+                             &PlacemarkCreationTemplateViewModel::DataSourceId) == templates.end();
   });
-  for (TemplatePtr& entry : recent)
-    if (const auto current = std::ranges::find_if(
-            templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *entry); });
-        current != templates.end())
-      entry = *current;
-  if (!recent.empty()) {
-    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& entry : recent) _templateSearch.Recent.push_back(AddTemplate(entry, true).Row);
-    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
+  for (TemplatePtr& objectTemplate : recentTemplates)
+    if (const auto loadedTemplate = std::ranges::find_if(
+            templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *objectTemplate); });
+        loadedTemplate != templates.end())
+      objectTemplate = *loadedTemplate;
+  if (!recentTemplates.empty()) {
+    _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/recent"));
+    for (const TemplatePtr& objectTemplate : recentTemplates)
+      _templateSearch.RecentRows.push_back(AddTemplateRow(objectTemplate, true).RowObject);
+    _templateSearch.RecentRows.push_back(AddHeading(*Content, "DataCollection/all"));
   }
-  std::set<Guid> sources;
-  for (const TemplatePtr& entry : templates) {
-    if (!sources.insert(entry->DataSourceId).second) continue;
-    auto& folder = AddListRow(*Content, entry->DataSourceSlug);
-    auto& name = AddText(folder.Object(), "Name", entry->DataSourceSlug, FormatOf(TextRole::Heading));
-    RectOf(name.Object()).Stretch(SCREEN_SPACING, 0, TOUCH_SIZE, 0);
-    auto& icon = AddIcon(folder.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
-    RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
-    folder.Clicked.AddListener(this, [this, entry] {
-      Header->ChangeToFolderView(entry->DataSourceSlug);
-      _templateSearch.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
+  std::set<Guid> dataSourceIds;
+  for (const TemplatePtr& objectTemplate : templates) {
+    if (!dataSourceIds.insert(objectTemplate->DataSourceId).second) continue;
+    auto& folderRow = AddListRow(*Content, objectTemplate->DataSourceSlug);
+    auto& nameText = AddText(folderRow.Object(), "Name", objectTemplate->DataSourceSlug, FormatOf(TextRole::Heading));
+    RectOf(nameText.Object()).FillParent(SCREEN_SPACING, 0, TOUCH_TARGET_SIZE, 0);
+    auto& icon = AddIcon(folderRow.Object(), "Open", ICON_FORWARD, HINT_COLOUR);
+    RectOf(icon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
+    folderRow.Clicked.AddListener(this, [this, objectTemplate] {
+      Header->ChangeToFolderView(objectTemplate->DataSourceSlug);
+      _templateSearch.SearchByConcreteDataSourceTemplates(objectTemplate->DataSourceId);
     });
-    _templateSearch.Folders.push_back(&folder.Object());
+    _templateSearch.FolderRows.push_back(&folderRow.Object());
   }
-  for (const TemplatePtr& entry : templates) _templateSearch.Templates.push_back(AddTemplate(entry, false));
+  for (const TemplatePtr& objectTemplate : templates)
+    _templateSearch.TemplateRows.push_back(AddTemplateRow(objectTemplate, false));
   _templateSearch.SearchByAllTemplates();
 }
 
-TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
-  auto& row = AddListRow(*Content, entry->FeatureLayerName);
-  const TexturePtr symbol = GisSymbolOf(*entry->Template);
-  auto& header = AddPreviewHeader(row.Object(), Background::Sheet);
-  RectOf(header.Object()).Stretch();
-  header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
-  header.Location->SetText(entry->DataSourceSlug);
-  row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
-    if (!CanBePlaced(entry->Template->ObjectType))
+TemplateRow TemplatesSelectionController::AddTemplateRow(const TemplatePtr& objectTemplate, bool isRecent) {
+  auto& templateRow = AddListRow(*Content, objectTemplate->FeatureLayerName);
+  const TexturePtr gisSymbol = GisSymbolOf(*objectTemplate->Template);
+  auto& previewHeader = AddPreviewHeader(templateRow.Object(), Background::Sheet);
+  RectOf(previewHeader.Object()).FillParent();
+  previewHeader.WriteInfoIntoHeader({}, objectTemplate->Template->MainColor, objectTemplate->FeatureLayerName,
+                                    gisSymbol);
+  previewHeader.Location->SetText(objectTemplate->DataSourceSlug);
+  templateRow.Clicked.AddListener(this, [this, objectTemplate, gisSymbol, isRecent] {
+    if (!CanBePlaced(objectTemplate->Template->ObjectType))
       return NotifyUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
       _templateSearch.SearchByAllTemplates();
     }
-    TemplateSelected.Invoke(entry, symbol);
+    TemplateSelected.Invoke(objectTemplate, gisSymbol);
   });
-  return {&row.Object(), &header.Location->Object(), entry->FeatureLayerName, entry->DataSourceId};
+  return {&templateRow.Object(), &previewHeader.Location->Object(), objectTemplate->FeatureLayerName,
+          objectTemplate->DataSourceId};
 }
 
-// ---- building ----
+// ---- creating the screen ----
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
-  SceneObject& sheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
-  sheet.Add<SheetWidthLimiter>();
-  auto& selection = sheet.Add<TemplatesSelectionController>();
+  SceneObject& templateSheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
+  templateSheet.Add<SheetWidthLimiter>();
+  auto& templateList = templateSheet.Add<TemplatesSelectionController>();
 
-  SceneObject& bar = AddRectangle(sheet, "Header");
-  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  auto& header = bar.Add<TemplatesSelectionHeader>();
-  auto& row = bar.Add<ListLayout>();
-  row.IsVertical = false;
-  row.Inside.Left = SCREEN_SPACING;
-  const auto fillWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
-  header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Background::Sheet);
-  header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
-  header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
-  fillWidth(header.Title->Object());
-  fillWidth(header.SearchInput->Object());
-  header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Background::Sheet);
-  header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Background::Sheet);
-  selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Background::Sheet);
-  header.CloseButton = &AddIconButton(bar, "Close", ICON_CLOSE, Background::Sheet);
-  selection.Header = &header;
-  selection.Content = &AddScrollingList(sheet, "List");
-  selection.Content->Get<ListLayout>()->Spacing = 0;
+  SceneObject& headerBar = AddRectangle(templateSheet, "Header");
+  RectOf(headerBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& listHeader = headerBar.Add<TemplatesSelectionHeader>();
+  auto& barLayout = headerBar.Add<ListLayout>();
+  barLayout.IsVertical = false;
+  barLayout.InnerPadding.Left = SCREEN_SPACING;
+  const auto fillRemainingWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
+  listHeader.BackButton = &AddIconButton(headerBar, "Back", ICON_BACK, Background::Sheet);
+  listHeader.Title = &AddText(headerBar, "Title", "", FormatOf(TextRole::Title));
+  listHeader.SearchInput = &AddInputField(headerBar, "SearchInput", Localise("DataCollection/search"));
+  fillRemainingWidth(listHeader.Title->Object());
+  fillRemainingWidth(listHeader.SearchInput->Object());
+  listHeader.HideSearchButton = &AddIconButton(headerBar, "HideSearch", ICON_CLOSE, Background::Sheet);
+  listHeader.SearchButton = &AddIconButton(headerBar, "Search", ICON_SEARCH, Background::Sheet);
+  templateList.SwipeButton = &AddIconButton(headerBar, "Swipe", ICON_UP, Background::Sheet);
+  listHeader.CloseButton = &AddIconButton(headerBar, "Close", ICON_CLOSE, Background::Sheet);
+  templateList.Header = &listHeader;
+  templateList.Content = &AddScrollingList(templateSheet, "List");
+  templateList.Content->Get<ListLayout>()->Spacing = 0;
 
-  auto& loaderIcon = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
-  auto& loader = loaderIcon.Object().Add<AwaitingLoader>();
-  loader.LoadingAnimation = {
-      .Name = "Loading", .Loop = true, .Placements = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
-  selection.Loader = &loader;
+  auto& loaderIcon = AddIcon(templateSheet, "Loader", ICON_TURN, ACCENT_COLOUR);
+  auto& listLoader = loaderIcon.Object().Add<AwaitingLoader>();
+  listLoader.LoadingAnimation = {.Name = "Loading",
+                                 .Loop = true,
+                                 .PlacementTracks = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
+  templateList.Loader = &listLoader;
 
-  auto& swipe = sheet.Add<SwipeUpScreen>();
-  const Ref<RectTransform> rect = &RectOf(sheet);
-  swipe.SwipeableScreen = rect;
-  const auto slide = [&](const char* name, float from, float to) {
-    const auto move = [rect](float top) { rect->SetAnchors({0, 0}, {1, top}); };
-    return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+  auto& swipeScreen = templateSheet.Add<SwipeUpScreen>();
+  const Ref<RectTransform> sheetRectangle = &RectOf(templateSheet);
+  swipeScreen.SwipeableScreen = sheetRectangle;
+  const auto createSlideClip = [&](const char* name, float from, float to) {
+    const auto setSheetTop = [sheetRectangle](float top) { sheetRectangle->SetAnchors({0, 0}, {1, top}); };
+    return AnimationClip{.Name = name, .Tracks = {{setSheetTop, {{0, from}, {SLIDING_SECONDS, to}}}}};
   };
-  AnimationScenario portrait({{SwipeDirection::Up, slide("TemplatesUp", CLOSED_HEIGHT, 1)},
-                              {SwipeDirection::Down, slide("TemplatesDown", 1, CLOSED_HEIGHT)}},
-                             "Template_Portrait");
-  portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, CLOSED_HEIGHT}};
-  AnimationScenario landscape({}, "Template_Landscape");
-  landscape.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
-  swipe.Scenarios = {std::move(portrait), std::move(landscape)};
-  selection.SwipeScreenComponent = &swipe;
-  selection.SwipeButton->Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
-  return selection;
+  AnimationScenario portraitScenario({{SwipeDirection::Up, createSlideClip("TemplatesUp", CLOSED_HEIGHT_RATIO, 1)},
+                                      {SwipeDirection::Down, createSlideClip("TemplatesDown", 1, CLOSED_HEIGHT_RATIO)}},
+                                     "Template_Portrait");
+  portraitScenario.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, CLOSED_HEIGHT_RATIO}};
+  AnimationScenario landscapeScenario({}, "Template_Landscape");
+  landscapeScenario.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
+  swipeScreen.Scenarios = {std::move(portraitScenario), std::move(landscapeScenario)};
+  templateList.SwipeScreenComponent = &swipeScreen;
+  templateList.SwipeButton->Clicked.AddListener(&swipeScreen, &SwipeUpScreen::Swipe);
+  return templateList;
 }
 
 }  // namespace plom

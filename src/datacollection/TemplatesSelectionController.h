@@ -19,15 +19,15 @@ class TemplatesSelectionHeader : public Component {
   Event<> CloseFolderRequested;
   Ref<TextGraphic> Title;  // of the screen, or of the open folder
   Ref<Button> BackButton, SearchButton, HideSearchButton;
-  Ref<Button> CloseButton;  // closes the whole screen, if the list covers the other close button
+  Ref<Button> CloseButton;  // closes the screen; replaces the screen's own button while the list is fully open
   Ref<InputField> SearchInput;
 
   void ChangeToFolderView(const std::string& folderName);
-  void LeaveFolder();  // if the search is open, it stays open
+  void LeaveFolder();  // an open search field stays open
   void ShowSearchInputfield();
   void HideSearchInputfield();  // if the field has a text, only deletes the text
   void BackButtonClicked();
-  void UpdateMenuSwipeState(SwipeDirection swipeDirection);
+  void UpdateMenuSwipeState(SwipeDirection swipeDirection);  // after a swipe: shows or hides CloseButton
   void OnCreated() override;
 
  private:
@@ -55,10 +55,11 @@ class TemplatesSelectionController : public Component {
   void OnCreated() override;
 
  private:
-  static Routine Load(Ref<TemplatesSelectionController> screen, RoutineOf<TemplatesCacheProvider::Templates> loading,
-                      std::vector<TemplatePtr> recent);
-  void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recent);
-  TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
+  static Routine Load(Ref<TemplatesSelectionController> templateList,
+                      RoutineOf<TemplatesCacheProvider::Templates> templatesRoutine,
+                      std::vector<TemplatePtr> recentTemplates);
+  void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recentTemplates);
+  TemplateRow AddTemplateRow(const TemplatePtr& objectTemplate, bool isRecent);
   void ArrangeForOrientation();
 
   DataCollectionSearch _templateSearch;

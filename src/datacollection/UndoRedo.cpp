@@ -9,12 +9,13 @@ void PositionUndoRedoManager::RememberCommand(UndoRedoCommand command) {
   StateChanged.Invoke();
 }
 
-void PositionUndoRedoManager::Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action) {
+void PositionUndoRedoManager::RunLastCommand(Commands& from, Commands& to,
+                                             std::function<void()> UndoRedoCommand::*action) {
   if (from.empty()) return;
   to.push_back(std::move(from.back()));
   from.pop_back();
-  const auto function = to.back().*action;
-  function();
+  const auto commandFunction = to.back().*action;
+  commandFunction();
   StateChanged.Invoke();
 }
 
@@ -25,9 +26,9 @@ void PositionUndoRedoManager::Clear() {
 }
 
 void UndoRedoMenu::OnCreated() {
-  UndoButton->Clicked.AddListener(this, [this] { Commands.Undo(); });
-  RedoButton->Clicked.AddListener(this, [this] { Commands.Redo(); });
-  Commands.StateChanged.AddListener(this, &UndoRedoMenu::UpdateUndoRedoInteractability);
+  UndoButton->Clicked.AddListener(this, [this] { CommandHistory.Undo(); });
+  RedoButton->Clicked.AddListener(this, [this] { CommandHistory.Redo(); });
+  CommandHistory.StateChanged.AddListener(this, &UndoRedoMenu::UpdateUndoRedoInteractability);
   UpdateUndoRedoInteractability();
 }
 
@@ -37,8 +38,8 @@ void UndoRedoMenu::SetInteractability(bool state) {
 }
 
 void UndoRedoMenu::UpdateUndoRedoInteractability() {
-  UndoButton->SetInteractable(_isInteractability && Commands.CanUndo());
-  RedoButton->SetInteractable(_isInteractability && Commands.CanRedo());
+  UndoButton->SetInteractable(_isInteractability && CommandHistory.CanUndo());
+  RedoButton->SetInteractable(_isInteractability && CommandHistory.CanRedo());
 }
 
 }  // namespace plom

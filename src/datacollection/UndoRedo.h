@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// A change that has already been made, with functions that repeat it and take it back.
+// A change that has already been made, with functions that repeat and undo the change.
 struct UndoRedoCommand {
   std::function<void()> Execute, UnExecute;
 };
@@ -21,21 +21,21 @@ class PositionUndoRedoManager {
 
   bool CanUndo() const { return !_undo.empty(); }
   bool CanRedo() const { return !_redo.empty(); }
-  void RememberCommand(UndoRedoCommand command);  // stores the last five for undo, and deletes those for redo
-  void Undo() { Step(_undo, _redo, &UndoRedoCommand::UnExecute); }
-  void Redo() { Step(_redo, _undo, &UndoRedoCommand::Execute); }
+  void RememberCommand(UndoRedoCommand command);  // stores the last five commands for undo, and clears redo
+  void Undo() { RunLastCommand(_undo, _redo, &UndoRedoCommand::UnExecute); }
+  void Redo() { RunLastCommand(_redo, _undo, &UndoRedoCommand::Execute); }
   void Clear();
 
  private:
   using Commands = std::deque<UndoRedoCommand>;
-  void Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
+  void RunLastCommand(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
   Commands _undo, _redo;  // the next command to undo or redo is at the end
 };
 
 class UndoRedoMenu : public Component {
  public:
   Ref<Button> UndoButton, RedoButton;
-  PositionUndoRedoManager Commands;
+  PositionUndoRedoManager CommandHistory;
 
   void SetInteractability(bool state);
   void OnCreated() override;

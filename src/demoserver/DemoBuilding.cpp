@@ -12,8 +12,8 @@ constexpr int BAY_LENGTH = 3, EAVES_HEIGHT = 6;  // metres
 constexpr int TUBE_SIDES = 12, BALL_RINGS = 6;
 constexpr int TEXTURE_SIZE = 128;  // pixels in width and height
 
-Colour ColourOf(DemoBuilding::Finish finish) {
-  switch (finish) {
+Colour ColourOf(DemoBuilding::Finish surfaceFinish) {
+  switch (surfaceFinish) {
     case DemoBuilding::Finish::Tiles: return {0.72f, 0.74f, 0.76f, 1};
     case DemoBuilding::Finish::Bricks: return {0.71f, 0.36f, 0.27f, 1};
     case DemoBuilding::Finish::Wood: return {0.65f, 0.46f, 0.28f, 1};
@@ -22,32 +22,33 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// Only the first three finishes have a texture. It covers one square metre. The other finishes have a plain colour.
+// The first three values of Finish have a texture, which covers one square metre. The others have a plain colour.
 constexpr int TEXTURE_COUNT = 3;
-bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
+bool HasTexture(DemoBuilding::Finish surfaceFinish) { return static_cast<int>(surfaceFinish) < TEXTURE_COUNT; }
 
-Image DrawTexture(DemoBuilding::Finish finish) {
-  const Colour colour = ColourOf(finish), joint = Mix(colour, WHITE, 0.55f);
+Image DrawTexture(DemoBuilding::Finish surfaceFinish) {
+  const Colour colour = ColourOf(surfaceFinish), jointColour = Mix(colour, WHITE, 0.55f);
   Image image(TEXTURE_SIZE, TEXTURE_SIZE, colour);
   for (int y = 0; y < TEXTURE_SIZE; ++y)
     for (int x = 0; x < TEXTURE_SIZE; ++x) {
-      const int row = y / (TEXTURE_SIZE / 8);
-      const bool isJoint = finish == DemoBuilding::Finish::Tiles
-                               ? x % (TEXTURE_SIZE / 2) < 3 || y % (TEXTURE_SIZE / 2) < 3
-                           : finish == DemoBuilding::Finish::Bricks
-                               ? y % (TEXTURE_SIZE / 8) < 2 || (x + row % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
-                               : y % (TEXTURE_SIZE / 4) < 2;
-      if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : joint);
+      const int brickRow = y / (TEXTURE_SIZE / 8);
+      const bool isJointPixel =
+          surfaceFinish == DemoBuilding::Finish::Tiles ? x % (TEXTURE_SIZE / 2) < 3 || y % (TEXTURE_SIZE / 2) < 3
+          : surfaceFinish == DemoBuilding::Finish::Bricks
+              ? y % (TEXTURE_SIZE / 8) < 2 || (x + brickRow % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
+              : y % (TEXTURE_SIZE / 4) < 2;
+      if (isJointPixel)
+        image.SetPixel(x, y, surfaceFinish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : jointColour);
     }
   return image;
 }
 
 // ---- shapes ----
 
-std::uint32_t AddVertex(MeshData& mesh, const Vector3& position, const Vector3& normal, const Vector2& metres) {
+std::uint32_t AddVertex(MeshData& mesh, const Vector3& position, const Vector3& normal, const Vector2& uv) {
   mesh.Positions.push_back(position);
   mesh.Normals.push_back(normal);
-  mesh.Uv0.emplace_back(metres, 0, 0);
+  mesh.Uv0.emplace_back(uv, 0, 0);
   return static_cast<std::uint32_t>(mesh.Positions.size() - 1);
 }
 
@@ -74,22 +75,23 @@ void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
   AddFace(mesh, low + y, x, -y);
 }
 
-// Adds a tube-like surface: rings of vertices, each connected to the next one. vertexAt(ring, angle) returns the
-// position and the normal of a vertex.
+// Adds a tube-like surface: segmentCount + 1 rings of vertices, each connected to the next ring. vertexAt(ring, angle)
+// returns the position and the normal of a vertex.
 template <class VertexAt>
-void AddRings(MeshData& mesh, int rings, VertexAt vertexAt) {
-  const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
-  constexpr std::uint32_t RING_VERTICES = TUBE_SIDES + 1;
-  for (int ring = 0; ring <= rings; ++ring)
+void AddRings(MeshData& mesh, int segmentCount, VertexAt vertexAt) {
+  const auto firstVertexIndex = static_cast<std::uint32_t>(mesh.Positions.size());
+  constexpr std::uint32_t RING_VERTEX_COUNT = TUBE_SIDES + 1;
+  for (int ring = 0; ring <= segmentCount; ++ring)
     for (int side = 0; side <= TUBE_SIDES; ++side) {
       const auto [position, normal] =
           vertexAt(ring, 2 * std::numbers::pi_v<float> * static_cast<float>(side) / TUBE_SIDES);
       AddVertex(mesh, position, normal, {static_cast<float>(side) / TUBE_SIDES, ring});
     }
-  for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(rings); ++ring)
+  for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(segmentCount); ++ring)
     for (std::uint32_t side = 0; side < TUBE_SIDES; ++side) {
-      const std::uint32_t corner = first + ring * RING_VERTICES + side;
-      AddQuad(mesh, {corner, corner + 1, corner + RING_VERTICES + 1, corner + RING_VERTICES});
+      const std::uint32_t vertexIndex = firstVertexIndex + ring * RING_VERTEX_COUNT + side;
+      AddQuad(mesh,
+              {vertexIndex, vertexIndex + 1, vertexIndex + RING_VERTEX_COUNT + 1, vertexIndex + RING_VERTEX_COUNT});
     }
 }
 
@@ -105,8 +107,9 @@ void AddTube(MeshData& mesh, const Vector3& from, const Vector3& to, float radiu
 
 void AddBall(MeshData& mesh, const Vector3& centre, float radius) {
   AddRings(mesh, BALL_RINGS, [&](int ring, float angle) {
-    const float height = std::numbers::pi_v<float> * (static_cast<float>(ring) / BALL_RINGS - 0.5f);
-    const Vector3 normal(std::cos(height) * std::cos(angle), std::cos(height) * std::sin(angle), std::sin(height));
+    const float elevationAngle = std::numbers::pi_v<float> * (static_cast<float>(ring) / BALL_RINGS - 0.5f);
+    const Vector3 normal(std::cos(elevationAngle) * std::cos(angle), std::cos(elevationAngle) * std::sin(angle),
+                         std::sin(elevationAngle));
     return std::pair(centre + normal * radius, normal);
   });
 }
@@ -126,158 +129,168 @@ std::array<std::uint8_t, 4> BytesOf(Colour colour) {
 // ---- the hall ----
 
 DemoBuilding::DemoBuilding(int length) {
-  const auto north = static_cast<float>(WIDTH), top = static_cast<float>(EAVES_HEIGHT);
+  const auto northEdgeY = static_cast<float>(WIDTH), eavesZ = static_cast<float>(EAVES_HEIGHT);
   for (int i = 0; i < length; i += BAY_LENGTH) {
-    const auto west = static_cast<float>(i), east = static_cast<float>(std::min(i + BAY_LENGTH, length));
-    AddBox("Floor", Finish::Tiles, {west, 0, -0.3f}, {east, north, 0});
-    for (const float wall : {0.0f, north - 0.3f}) {
-      AddBox("Wall", Finish::Bricks, {west, wall, 0}, {east, wall + 0.3f, 1});
-      AddBox("Window", Finish::Glass, {west + 0.1f, wall + 0.13f, 1}, {east - 0.1f, wall + 0.17f, top - 0.3f});
-      MeshData& frame = Add("Window frame", Finish::Steel).Shape;
-      for (const float post : {west, (west + east) / 2 - 0.05f, east - 0.1f})
-        AddCuboid(frame, {post, wall + 0.1f, 1}, {post + 0.1f, wall + 0.2f, top - 0.3f});
-      AddBox("Beam", Finish::Steel, {west, wall, top - 0.3f}, {east, wall + 0.3f, top});
+    const auto bayWestX = static_cast<float>(i), bayEastX = static_cast<float>(std::min(i + BAY_LENGTH, length));
+    AddBox("Floor", Finish::Tiles, {bayWestX, 0, -0.3f}, {bayEastX, northEdgeY, 0});
+    for (const float wallY : {0.0f, northEdgeY - 0.3f}) {
+      AddBox("Wall", Finish::Bricks, {bayWestX, wallY, 0}, {bayEastX, wallY + 0.3f, 1});
+      AddBox("Window", Finish::Glass, {bayWestX + 0.1f, wallY + 0.13f, 1},
+             {bayEastX - 0.1f, wallY + 0.17f, eavesZ - 0.3f});
+      MeshData& windowFrameMesh = AddElement("Window frame", Finish::Steel).Shape;
+      for (const float windowPostX : {bayWestX, (bayWestX + bayEastX) / 2 - 0.05f, bayEastX - 0.1f})
+        AddCuboid(windowFrameMesh, {windowPostX, wallY + 0.1f, 1}, {windowPostX + 0.1f, wallY + 0.2f, eavesZ - 0.3f});
+      AddBox("Beam", Finish::Steel, {bayWestX, wallY, eavesZ - 0.3f}, {bayEastX, wallY + 0.3f, eavesZ});
     }
-    for (const float row : {3.0f, north - 3}) {
-      AddTube(Add("Column", Finish::Steel).Shape, {west + 0.5f, row, 0}, {west + 0.5f, row, top}, 0.15f);
-      MeshData& bench = Add("Bench", Finish::Wood).Shape;
-      AddCuboid(bench, {west + 1, row - 0.25f, 0.4f}, {east - 0.4f, row + 0.25f, 0.46f});
-      for (const float leg : {west + 1.1f, east - 0.6f})
-        AddCuboid(bench, {leg, row - 0.2f, 0}, {leg + 0.08f, row + 0.2f, 0.4f});
+    for (const float columnRowY : {3.0f, northEdgeY - 3}) {
+      AddTube(AddElement("Column", Finish::Steel).Shape, {bayWestX + 0.5f, columnRowY, 0},
+              {bayWestX + 0.5f, columnRowY, eavesZ}, 0.15f);
+      MeshData& benchMesh = AddElement("Bench", Finish::Wood).Shape;
+      AddCuboid(benchMesh, {bayWestX + 1, columnRowY - 0.25f, 0.4f}, {bayEastX - 0.4f, columnRowY + 0.25f, 0.46f});
+      for (const float benchLegX : {bayWestX + 1.1f, bayEastX - 0.6f})
+        AddCuboid(benchMesh, {benchLegX, columnRowY - 0.2f, 0}, {benchLegX + 0.08f, columnRowY + 0.2f, 0.4f});
     }
   }
-  for (const float end : {0.0f, static_cast<float>(length) - 0.3f}) {  // the end walls, each with a gate in the middle
-    AddBox("Wall", Finish::Bricks, {end, 0.3f, 0}, {end + 0.3f, north / 2 - 2, top});
-    AddBox("Wall", Finish::Bricks, {end, north / 2 + 2, 0}, {end + 0.3f, north - 0.3f, top});
-    AddBox("Lintel", Finish::Steel, {end, north / 2 - 2, 3}, {end + 0.3f, north / 2 + 2, top});
+  // Adds the walls at the western and the eastern end, each with a gate in the middle.
+  for (const float wallX : {0.0f, static_cast<float>(length) - 0.3f}) {
+    AddBox("Wall", Finish::Bricks, {wallX, 0.3f, 0}, {wallX + 0.3f, northEdgeY / 2 - 2, eavesZ});
+    AddBox("Wall", Finish::Bricks, {wallX, northEdgeY / 2 + 2, 0}, {wallX + 0.3f, northEdgeY - 0.3f, eavesZ});
+    AddBox("Lintel", Finish::Steel, {wallX, northEdgeY / 2 - 2, 3}, {wallX + 0.3f, northEdgeY / 2 + 2, eavesZ});
   }
-  for (int east = 0; east < length; ++east) AddRoof(east);
+  for (int east = 0; east < length; ++east) AddRoofSection(east);
 }
 
-DemoBuilding::Element& DemoBuilding::Add(std::string name, Finish surface) {
+DemoBuilding::Element& DemoBuilding::AddElement(std::string name, Finish surface) {
   return _elements.emplace_back(Element{std::move(name), surface, {}});
 }
 
 void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, const Vector3& high) {
-  AddCuboid(Add(std::move(name), surface).Shape, low, high);
+  AddCuboid(AddElement(std::move(name), surface).Shape, low, high);
 }
 
 // Adds one metre of the roof's frame: an upper and a lower grid of tubes, connected by slanting tubes.
-void DemoBuilding::AddRoof(int east) {
-  constexpr float TUBE = 0.025f, BALL = 0.06f;
-  MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
-  const auto upperJoint = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
-  const auto lowerJoint = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
+void DemoBuilding::AddRoofSection(int east) {
+  constexpr float TUBE_RADIUS = 0.025f, BALL_RADIUS = 0.06f;
+  MeshData& roofFrameMesh = AddElement("Roof frame", Finish::Steel).Shape;
+  const auto upperJointAt = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
+  const auto lowerJointAt = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
   for (int j = 0; j <= WIDTH; ++j) {
-    AddBall(roof, upperJoint(0, j), BALL);
-    AddTube(roof, upperJoint(0, j), upperJoint(1, j), TUBE);
+    AddBall(roofFrameMesh, upperJointAt(0, j), BALL_RADIUS);
+    AddTube(roofFrameMesh, upperJointAt(0, j), upperJointAt(1, j), TUBE_RADIUS);
     if (j == WIDTH) break;
-    AddTube(roof, upperJoint(0, j), upperJoint(0, j + 1), TUBE);
-    AddBall(roof, lowerJoint(0, j), BALL);
-    AddTube(roof, lowerJoint(0, j), lowerJoint(1, j), TUBE);
-    if (j + 1 < WIDTH) AddTube(roof, lowerJoint(0, j), lowerJoint(0, j + 1), TUBE);
+    AddTube(roofFrameMesh, upperJointAt(0, j), upperJointAt(0, j + 1), TUBE_RADIUS);
+    AddBall(roofFrameMesh, lowerJointAt(0, j), BALL_RADIUS);
+    AddTube(roofFrameMesh, lowerJointAt(0, j), lowerJointAt(1, j), TUBE_RADIUS);
+    if (j + 1 < WIDTH) AddTube(roofFrameMesh, lowerJointAt(0, j), lowerJointAt(0, j + 1), TUBE_RADIUS);
     for (const int i : {0, 1})
-      for (const int k : {0, 1}) AddTube(roof, lowerJoint(0, j), upperJoint(i, j + k), TUBE);
+      for (const int k : {0, 1}) AddTube(roofFrameMesh, lowerJointAt(0, j), upperJointAt(i, j + k), TUBE_RADIUS);
   }
 }
 
 std::size_t DemoBuilding::TriangleCount() const {
-  std::size_t count = 0;
-  for (const Element& element : _elements) count += element.Shape.Indices().size() / 3;
-  return count;
+  std::size_t triangleCount = 0;
+  for (const Element& element : _elements) triangleCount += element.Shape.Indices().size() / 3;
+  return triangleCount;
 }
 
 // ---- file formats ----
 
-std::string DemoBuilding::I3sMesh(bool hasNormals) const {
-  constexpr std::uint16_t HALF = 32768, FULL = 65535;
-  std::string positions, normals, uvs, colours, regions, ids, ranges;
-  std::int32_t triangles = 0;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    const Element& element = _elements[id];
-    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // untextured ones: white region
-    const std::uint16_t left = texture % 2 == 0 ? 0 : HALF, top = texture / 2 == 0 ? 0 : HALF;
-    const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
+std::string DemoBuilding::CreateI3sMesh(bool hasNormals) const {
+  constexpr std::uint16_t ATLAS_MIDDLE = 32768, ATLAS_END = 65535;  // texture coordinates
+  std::string positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges;
+  std::int32_t triangleCount = 0;
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    const Element& element = _elements[elementId];
+    // The atlas has four regions: three textures, and a white region for elements without a texture.
+    const int textureIndex = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);
+    const std::uint16_t regionLeft = textureIndex % 2 == 0 ? 0 : ATLAS_MIDDLE,
+                        regionTop = textureIndex / 2 == 0 ? 0 : ATLAS_MIDDLE;
+    const std::array<std::uint16_t, 4> textureRegion{regionLeft, regionTop, regionLeft == 0 ? ATLAS_MIDDLE : ATLAS_END,
+                                                     regionTop == 0 ? ATLAS_MIDDLE : ATLAS_END};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));
-    for (const std::uint32_t index : element.Shape.Indices()) {
-      Append(positions, element.Shape.Positions[index]);
-      Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
-      Append(uvs, Vector2(element.Shape.Uv0[index]));
+    for (const std::uint32_t vertexIndex : element.Shape.Indices()) {
+      Append(positions, element.Shape.Positions[vertexIndex]);
+      Append(normals, hasNormals ? element.Shape.Normals[vertexIndex] : Vector3(0));
+      Append(uvs, Vector2(element.Shape.Uv0[vertexIndex]));
       Append(colours, colour);
-      Append(regions, region);
+      Append(textureRegions, textureRegion);
     }
-    const auto count = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
-    Append(ids, static_cast<std::int64_t>(id));
-    Append(ranges, std::array{triangles, triangles + count - 1});
-    triangles += count;
+    const auto elementTriangleCount = static_cast<std::int32_t>(element.Shape.Indices().size() / 3);
+    Append(elementIds, static_cast<std::int64_t>(elementId));
+    Append(triangleRanges, std::array{triangleCount, triangleCount + elementTriangleCount - 1});
+    triangleCount += elementTriangleCount;
   }
-  std::string mesh;
-  Append(mesh, std::array{3 * triangles, static_cast<std::int32_t>(_elements.size())});
-  for (const std::string& part : {positions, normals, uvs, colours, regions, ids, ranges}) mesh += part;
-  return mesh;
+  std::string meshFile;
+  Append(meshFile, std::array{3 * triangleCount, static_cast<std::int32_t>(_elements.size())});
+  for (const std::string& meshFilePart : {positions, normals, uvs, colours, textureRegions, elementIds, triangleRanges})
+    meshFile += meshFilePart;
+  return meshFile;
 }
 
-std::string DemoBuilding::I3sTexture() const {
+std::string DemoBuilding::CreateI3sTexture() const {
   Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
-  for (int texture = 0; texture < TEXTURE_COUNT; ++texture) {
-    const Image tile = DrawTexture(static_cast<Finish>(texture));
-    const int left = texture % 2 * TEXTURE_SIZE, bottom = texture / 2 == 0 ? TEXTURE_SIZE : 0;
+  for (int textureIndex = 0; textureIndex < TEXTURE_COUNT; ++textureIndex) {
+    const Image texture = DrawTexture(static_cast<Finish>(textureIndex));
+    const int regionLeft = textureIndex % 2 * TEXTURE_SIZE, regionBottom = textureIndex / 2 == 0 ? TEXTURE_SIZE : 0;
     for (int y = 0; y < TEXTURE_SIZE; ++y)
-      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
+      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.SetPixel(regionLeft + x, regionBottom + y, texture.PixelAt(x, y));
   }
   return EncodePng(atlas);
 }
 
-std::string DemoBuilding::IModel() const {
-  constexpr std::size_t HEADER = 24, INDEX = 4, VERTEX = 44;
-  std::string model;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    const MeshData& shape = _elements[id].Shape;
-    auto colour = BytesOf(ColourOf(_elements[id].Surface));
+std::string DemoBuilding::CreateIModel() const {
+  constexpr std::size_t ELEMENT_HEADER_SIZE = 24, INDEX_SIZE = 4, VERTEX_SIZE = 44;
+  std::string modelFile;
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    const MeshData& elementMesh = _elements[elementId].Shape;
+    auto colour = BytesOf(ColourOf(_elements[elementId].Surface));
     colour[3] = static_cast<std::uint8_t>(255 - colour[3]);
-    const std::size_t indices = shape.Indices().size(), vertices = shape.Positions.size();
-    Append(model, static_cast<std::int32_t>(HEADER + indices * INDEX + vertices * VERTEX));
-    Append(model, static_cast<std::int64_t>(id));
-    Append(model, colour);
-    Append(model, std::array{static_cast<std::int32_t>(indices), static_cast<std::int32_t>(vertices)});
-    for (const std::uint32_t index : shape.Indices()) Append(model, index);
-    for (const Vector3& position : shape.Positions) Append(model, glm::dvec3(position));
-    for (const Vector3& normal : shape.Normals) Append(model, normal);
-    for (const Vector4& uv : shape.Uv0) Append(model, Vector2(uv));
+    const std::size_t indexCount = elementMesh.Indices().size(), vertexCount = elementMesh.Positions.size();
+    Append(modelFile,
+           static_cast<std::int32_t>(ELEMENT_HEADER_SIZE + indexCount * INDEX_SIZE + vertexCount * VERTEX_SIZE));
+    Append(modelFile, static_cast<std::int64_t>(elementId));
+    Append(modelFile, colour);
+    Append(modelFile, std::array{static_cast<std::int32_t>(indexCount), static_cast<std::int32_t>(vertexCount)});
+    for (const std::uint32_t vertexIndex : elementMesh.Indices()) Append(modelFile, vertexIndex);
+    for (const Vector3& position : elementMesh.Positions) Append(modelFile, glm::dvec3(position));
+    for (const Vector3& normal : elementMesh.Normals) Append(modelFile, normal);
+    for (const Vector4& uv : elementMesh.Uv0) Append(modelFile, Vector2(uv));
   }
-  return model;
+  return modelFile;
 }
 
-std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
+std::string DemoBuilding::CreateGlb(GlbWriter::Compression compression) const {
   const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
-  GlbWriter writer(packing);
+  GlbWriter glbWriter(compression);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;
-  for (std::size_t id = 0; id < _elements.size(); ++id) {
-    MeshData shape = _elements[id].Shape;
-    std::ranges::transform(shape.Positions, shape.Positions.begin(), toGlbAxes);
-    std::ranges::transform(shape.Normals, shape.Normals.begin(), toGlbAxes);
-    meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", writer.AddMesh(shape),
-                            static_cast<int>(_elements[id].Surface)));
-    nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", id));
-    roots.push_back(std::to_string(id));
+  for (std::size_t elementId = 0; elementId < _elements.size(); ++elementId) {
+    MeshData elementMesh = _elements[elementId].Shape;
+    std::ranges::transform(elementMesh.Positions, elementMesh.Positions.begin(), toGlbAxes);
+    std::ranges::transform(elementMesh.Normals, elementMesh.Normals.begin(), toGlbAxes);
+    meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", glbWriter.AddMesh(elementMesh),
+                            static_cast<int>(_elements[elementId].Surface)));
+    nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", elementId));
+    roots.push_back(std::to_string(elementId));
   }
-  for (int surface = 0; surface <= static_cast<int>(Finish::Glass); ++surface) {
-    const auto finish = static_cast<Finish>(surface);
-    if (HasTexture(finish)) {
-      images.push_back(
-          Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(DrawTexture(finish)))));
-      textures.push_back(Format(R"({{"source":{0}}})", surface));
+  for (int surfaceFinishIndex = 0; surfaceFinishIndex <= static_cast<int>(Finish::Glass); ++surfaceFinishIndex) {
+    const auto surfaceFinish = static_cast<Finish>(surfaceFinishIndex);
+    if (HasTexture(surfaceFinish)) {
+      images.push_back(Format(R"({{"bufferView":{0},"mimeType":"image/png"}})",
+                              glbWriter.AddPicture(EncodePng(DrawTexture(surfaceFinish)))));
+      textures.push_back(Format(R"({{"source":{0}}})", surfaceFinishIndex));
       materials.push_back(
-          Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", surface));
+          Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})",
+                 surfaceFinishIndex));
       continue;
     }
-    const auto toLinear = [](float gamma) { return std::pow(gamma, 2.2f); };
-    const Colour colour = ColourOf(finish);
+    const auto gammaToLinear = [](float gamma) { return std::pow(gamma, 2.2f); };
+    const Colour colour = ColourOf(surfaceFinish);
     materials.push_back(Format(
         R"({{"pbrMetallicRoughness":{{"baseColorFactor":[{0},{1},{2},{3}],"metallicFactor":0}},"alphaMode":"{4}"}})",
-        toLinear(colour.R), toLinear(colour.G), toLinear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
+        gammaToLinear(colour.R), gammaToLinear(colour.G), gammaToLinear(colour.B), colour.A,
+        colour.A < 1 ? "BLEND" : "OPAQUE"));
   }
-  return writer.File(Format(
+  return glbWriter.CreateFile(Format(
       R"("scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],"textures":[{4}],)"
       R"("images":[{5}])",
       Join(roots, ","), Join(nodes, ","), Join(meshes, ","), Join(materials, ","), Join(textures, ","),

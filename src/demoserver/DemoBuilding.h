@@ -17,21 +17,22 @@ class DemoBuilding {
   struct Element {
     std::string Name;
     Finish Surface;
-    MeshData Shape;  // x east, y north, z up, from the south-western corner. Front faces are counter-clockwise
+    MeshData Shape;  // x east, y north, z up, from the hall's south-western corner. Front faces are counter-clockwise
   };
   // An element's id is its index in the list.
   const std::vector<Element>& Elements() const { return _elements; }
   std::size_t TriangleCount() const;
 
-  std::string I3sMesh(bool hasNormals = true) const;  // with texture regions. Without normals, all normals are 0
-  std::string I3sTexture() const;
-  std::string IModel() const;
-  std::string Glb(GlbWriter::Packing packing = GlbWriter::Packing::None) const;  // x east, y up, z south
+  // These functions return the files of the model. Only the GLB file has other axes than Element::Shape.
+  std::string CreateI3sMesh(bool hasNormals = true) const;  // if hasNormals is false, all normals are 0
+  std::string CreateI3sTexture() const;
+  std::string CreateIModel() const;
+  std::string CreateGlb(GlbWriter::Compression compression = GlbWriter::Compression::None) const;  // x east, y up, z south
 
  private:
-  Element& Add(std::string name, Finish surface);
+  Element& AddElement(std::string name, Finish surface);
   void AddBox(std::string name, Finish surface, const Vector3& low, const Vector3& high);
-  void AddRoof(int east);
+  void AddRoofSection(int east);
 
   std::vector<Element> _elements;
 };

@@ -1,12 +1,12 @@
-// Templates for new placemarks. Creates, changes and deletes placemarks.
+// Lists the templates for new placemarks. Creates, changes and deletes placemarks.
 #include "DemoService.h"
 #include "PlacedGeometry.h"
 
 namespace plom {
 namespace {
 
-GeometryPtr GeometryOf(const GeometryDtoPtr& placed) {
-  if (const GeometryPtr geometry = ToGeometry(placed)) return geometry;
+GeometryPtr ToGeometryOrThrow(const GeometryDtoPtr& geometryDto) {
+  if (const GeometryPtr geometry = ToGeometry(geometryDto)) return geometry;
   throw HttpError{400, "A placemark needs a geometry."};
 }
 
@@ -24,120 +24,130 @@ class DataCollectionService : public DemoService {
  public:
   explicit DataCollectionService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/companies/{}/teams/{}/placemarktemplates", Identity, &DataCollectionService::ListTemplates);
-    Add("GET", "/companies/{}/teams/{}/sources/{}/layer/{}/attributesinfo", Identity,
-        &DataCollectionService::ListAttributes);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity,
-        &DataCollectionService::CreatePlacemark);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
-        &DataCollectionService::ChangeAttributes);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity,
-        &DataCollectionService::ChangePosition);
-    Add("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
-        &DataCollectionService::DeletePlacemark);
+    AddRoute("GET", "/companies/{}/teams/{}/placemarktemplates", Identity, &DataCollectionService::ListTemplates);
+    AddRoute("GET", "/companies/{}/teams/{}/sources/{}/layer/{}/attributesinfo", Identity,
+             &DataCollectionService::ListAttributes);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks", Identity,
+             &DataCollectionService::CreatePlacemark);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/attributes", Identity,
+             &DataCollectionService::ChangePlacemarkAttributes);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/position", Identity,
+             &DataCollectionService::ChangePlacemarkPosition);
+    AddRoute("POST", "/companies/{}/teams/{}/sources/{}/layer/{}/placemarks/{}/deletions", Identity,
+             &DataCollectionService::DeletePlacemark);
   }
 
  private:
-  ServiceResponse ListTemplates(const Call& call) {
+  ServiceResponse ListTemplates(const ApiCall& apiCall) {
     std::vector<PlacemarkCreationTemplateViewModel> templates;
-    for (PlacemarkCreationTemplateViewModel entry : Site.Templates) {
-      if (entry.CompanySlug != call.Arguments[0] || !HasLayer(TeamOf(call), entry.Template->SceneLayer)) continue;
-      entry.MeshImageUrl = Url() + "/pictures/" + PercentEncode(entry.Template->Id);
-      entry.Template = std::make_shared<PlacemarkFullDataViewModel>(WithSymbol(*entry.Template));
-      templates.push_back(std::move(entry));
+    for (PlacemarkCreationTemplateViewModel creationTemplate : Site.Templates) {
+      if (creationTemplate.CompanySlug != apiCall.PathArguments[0] ||
+          !HasLayer(FindRequestedTeam(apiCall), creationTemplate.Template->SceneLayer))
+        continue;
+      creationTemplate.MeshImageUrl = ServerUrl() + "/pictures/" + PercentEncode(creationTemplate.Template->Id);
+      creationTemplate.Template =
+          std::make_shared<PlacemarkFullDataViewModel>(WithSymbolImage(*creationTemplate.Template));
+      templates.push_back(std::move(creationTemplate));
     }
     return JsonResponse(templates);
   }
 
-  const PlacemarkCreationTemplateViewModel& TemplateOf(const Call& call) const {
-    for (const PlacemarkCreationTemplateViewModel& entry : Site.Templates)
-      if (entry.DataSourceSlug == call.Arguments[2] &&
-          entry.FeatureLayerConfigurationId == Guid::Parse(call.Arguments[3]))
-        return entry;
+  const PlacemarkCreationTemplateViewModel& FindRequestedTemplate(const ApiCall& apiCall) const {
+    for (const PlacemarkCreationTemplateViewModel& creationTemplate : Site.Templates)
+      if (creationTemplate.DataSourceSlug == apiCall.PathArguments[2] &&
+          creationTemplate.FeatureLayerConfigurationId == Guid::Parse(apiCall.PathArguments[3]))
+        return creationTemplate;
     throw HttpError{404, "There is no such feature layer."};
   }
 
-  ServiceResponse ListAttributes(const Call& call) { return JsonResponse(TemplateOf(call).AttributesInfos.value()); }
+  ServiceResponse ListAttributes(const ApiCall& apiCall) {
+    return JsonResponse(FindRequestedTemplate(apiCall).AttributesInfos.value());
+  }
 
-  void Change(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& attributes,
-              const JsonMap<AttributeInfoViewModel>& definitions) {
-    for (const KeyValue& change : attributes) {
-      const AttributeInfoViewModel* attribute = FindIn(definitions, change.Key);
-      if (!attribute) throw HttpError{400, "There is no attribute \"" + change.Key + "\"."};
-      const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
-                                    ? FindIn(attribute->Values, *change.Value)
-                                    : nullptr;
-      std::vector<KeyValue>& captions = placemark.DescriptionData;
+  void ApplyAttributeChanges(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& changes,
+                             const JsonMap<AttributeInfoViewModel>& definitions) {
+    for (const KeyValue& attributeChange : changes) {
+      const AttributeInfoViewModel* attributeDefinition = FindByKey(definitions, attributeChange.Key);
+      if (!attributeDefinition) throw HttpError{400, "There is no attribute \"" + attributeChange.Key + "\"."};
+      const std::string* displayedText = attributeChange.Value && attributeDefinition->Type == AttributeType::CodedValue
+                                             ? FindByKey(attributeDefinition->Values, *attributeChange.Value)
+                                             : nullptr;
+      std::vector<KeyValue>& displayedAttributes = placemark.DescriptionData;
       for (std::size_t i = 0; i < placemark.DynamicProperties.size(); ++i) {
-        auto& [key, value] = placemark.DynamicProperties[i];
-        if (key != change.Key) continue;
-        value = change.Value;
-        const bool hasAllCaptions = captions.size() == placemark.DynamicProperties.size();
-        const auto caption = hasAllCaptions ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                            : std::ranges::find(captions, change.Key, &KeyValue::Key);
-        if (caption != captions.end()) caption->Value = text ? *text : change.Value;
+        auto& [attributeKey, attributeValue] = placemark.DynamicProperties[i];
+        if (attributeKey != attributeChange.Key) continue;
+        attributeValue = attributeChange.Value;
+        const bool areAllAttributesDisplayed = displayedAttributes.size() == placemark.DynamicProperties.size();
+        const auto displayedAttribute =
+            areAllAttributesDisplayed ? displayedAttributes.begin() + static_cast<std::ptrdiff_t>(i)
+                                      : std::ranges::find(displayedAttributes, attributeChange.Key, &KeyValue::Key);
+        if (displayedAttribute != displayedAttributes.end())
+          displayedAttribute->Value = displayedText ? *displayedText : attributeChange.Value;
       }
     }
   }
 
-  GeometryPtr ConvertAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
-    const auto convert = [&](PointGeometry& point) {
-      const double ground = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
-      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), ground);
+  GeometryPtr ConvertToRecordAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
+    const auto convertAltitude = [&](PointGeometry& point) {
+      const double groundHeight = Site.EllipsoidalHeight(Site.ToSitePoint(point.Latitude, point.Longitude));
+      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), groundHeight);
     };
-    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) convert(*point);
-    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, convert);
+    if (auto* pointGeometry = dynamic_cast<PointGeometry*>(geometry.get())) convertAltitude(*pointGeometry);
+    if (auto* lineGeometry = dynamic_cast<LineGeometry*>(geometry.get()))
+      std::ranges::for_each(lineGeometry->Points, convertAltitude);
     return geometry;
   }
 
-  ServiceResponse CreatePlacemark(const Call& call) {
-    const auto request = ParseBody<NewPlacemarkCreateViewModel>(call.Body());
-    const PlacemarkCreationTemplateViewModel& creationTemplate = TemplateOf(call);
+  ServiceResponse CreatePlacemark(const ApiCall& apiCall) {
+    const auto request = ParseBody<NewPlacemarkCreateViewModel>(apiCall.Body());
+    const PlacemarkCreationTemplateViewModel& creationTemplate = FindRequestedTemplate(apiCall);
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*creationTemplate.Template);
-    placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedCount);
+    placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedPlacemarkCount);
     placemark->ExternalId = placemark->Id;
-    placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedCount);
-    SetGeometry(*placemark, ConvertAltitudes(GeometryOf(request.Geometry), *creationTemplate.Template));
-    Change(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
+    placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedPlacemarkCount);
+    SetGeometry(*placemark, ConvertToRecordAltitudes(ToGeometryOrThrow(request.Geometry), *creationTemplate.Template));
+    ApplyAttributeChanges(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
-  // Replaces the record by a changed copy. The old record itself must not change, as responses may still be using it.
+  // Replaces the record by an edited copy. If the edit throws an error, the record stays unchanged.
   template <class Edit>
-  ServiceResponse ReplaceRecord(const Call& call, Edit edit) {
-    const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
-    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*oldRecord);
+  ServiceResponse ReplaceRecord(const ApiCall& apiCall, Edit edit) {
+    const PlacemarkFullPtr& storedRecord = FindPlacemarkById(apiCall.PathArguments[2], apiCall.PathArguments[4]);
+    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*storedRecord);
     edit(*placemark);
-    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), oldRecord) = placemark;
+    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), storedRecord) = placemark;
     return {204, ""};
   }
 
-  ServiceResponse ChangeAttributes(const Call& call) {
-    const auto request = ParseBody<EditAttributeViewModel>(call.Body());
-    return ReplaceRecord(call, [&](auto& placemark) {
-      Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
+  ServiceResponse ChangePlacemarkAttributes(const ApiCall& apiCall) {
+    const auto request = ParseBody<EditAttributeViewModel>(apiCall.Body());
+    return ReplaceRecord(apiCall, [&](auto& placemark) {
+      ApplyAttributeChanges(placemark, request.AttributeChanges,
+                            FindRequestedTemplate(apiCall).AttributesInfos.value());
     });
   }
-  ServiceResponse ChangePosition(const Call& call) {
-    const auto request = ParseBody<EditPositionViewModel>(call.Body());
-    return ReplaceRecord(call, [&](auto& placemark) {
-      const std::vector<PointGeometry> oldPoints = PointsOf(placemark.Geometry);
-      const std::optional<double> recordAltitude = placemark.Altitude;
-      SetGeometry(placemark, GeometryOf(request.NewGeometry));
-      const bool isSameAltitude =
-          !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      // Keeps the record's altitude if it had none, or if the altitude of the geometry's first point is unchanged.
-      if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
+  ServiceResponse ChangePlacemarkPosition(const ApiCall& apiCall) {
+    const auto request = ParseBody<EditPositionViewModel>(apiCall.Body());
+    return ReplaceRecord(apiCall, [&](auto& placemark) {
+      const std::vector<PointGeometry> pointsBeforeMove = PointsOf(placemark.Geometry);
+      const std::optional<double> altitudeBeforeMove = placemark.Altitude;
+      SetGeometry(placemark, ToGeometryOrThrow(request.NewGeometry));
+      const bool isFirstAltitudeUnchanged =
+          !pointsBeforeMove.empty() &&
+          pointsBeforeMove.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
+      // Keeps the record's altitude if it was empty, or if the first point still has the same altitude.
+      if (isFirstAltitudeUnchanged || !altitudeBeforeMove) placemark.Altitude = altitudeBeforeMove;
     });
   }
-  ServiceResponse DeletePlacemark(const Call& call) {
-    const PlacemarkFullPtr placemark = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
+  ServiceResponse DeletePlacemark(const ApiCall& apiCall) {
+    const PlacemarkFullPtr placemark = FindPlacemarkById(apiCall.PathArguments[2], apiCall.PathArguments[4]);
     std::erase(Site.Placemarks, placemark);
     return {204, ""};
   }
 
-  int CreatedCount = 0;
+  int CreatedPlacemarkCount = 0;
 };
 
 }  // namespace

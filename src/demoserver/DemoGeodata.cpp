@@ -1,94 +1,105 @@
-// Terrain, heights, the geoid and map tiles.
+// Returns terrain, heights, geoid undulations and map tiles.
 #include "DemoService.h"
 
 namespace plom {
 namespace {
 
-constexpr int MAP_PIXELS = 1024;
+constexpr int MAP_TILE_PIXELS = 1024;
 
-std::string HeightsResponse(const char* member, const std::vector<double>& heights) {
-  return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
+std::string HeightsResponse(const char* memberName, const std::vector<double>& heights) {
+  return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", memberName, ToJson(heights));
 }
 
 class GeodataService : public DemoService {
  public:
   explicit GeodataService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileUrl);
-    Add("GET", "/api/geodata/elevation/undulation", Identity, &GeodataService::GetUndulation);
-    Add("GET", "/api/geodata/{}/elevation/{}", Identity, &GeodataService::GetHeight);
-    Add("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, CONCURRENT);
-    Add("GET", "/tiles/{}/{}", Everyone, &GeodataService::GetMapTile, CONCURRENT);
-    Add("GET", "/mapslt", Session, &GeodataService::GetCoverageTile, CONCURRENT);
-    Add("GET", "/REST/v1/Elevation/List", Session, &GeodataService::ListHeights);
-    Add("GET", "/REST/v1/Elevation/SeaLevel", Session, &GeodataService::ListUndulations);
-    Add("GET", "/REST/v1/Elevation/Bounds", Session, &GeodataService::ListHeightsInBounds);
+    AddRoute("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileUrl);
+    AddRoute("GET", "/api/geodata/elevation/undulation", Identity, &GeodataService::GetUndulation);
+    AddRoute("GET", "/api/geodata/{}/elevation/{}", Identity, &GeodataService::GetHeight);
+    AddRoute("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, CONCURRENT_ROUTE);
+    AddRoute("GET", "/tiles/{}/{}", Everyone, &GeodataService::GetMapTile, CONCURRENT_ROUTE);
+    AddRoute("GET", "/mapslt", Session, &GeodataService::GetCoverageTile, CONCURRENT_ROUTE);
+    AddRoute("GET", "/REST/v1/Elevation/List", Session, &GeodataService::ListHeights);
+    AddRoute("GET", "/REST/v1/Elevation/SeaLevel", Session, &GeodataService::ListUndulations);
+    AddRoute("GET", "/REST/v1/Elevation/Bounds", Session, &GeodataService::ListHeightsInBounds);
   }
 
  private:
   static std::array<int, 3> ParseTileId(const std::string& tile) {
-    const std::vector<std::string> numbers = Split(tile, '-');
-    std::array<int, 3> parts{};
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      const auto number = numbers.size() == parts.size() ? ParseInteger(numbers[i]) : std::nullopt;
+    const std::vector<std::string> numberTexts = Split(tile, '-');
+    std::array<int, 3> tileId{};
+    for (std::size_t i = 0; i < tileId.size(); ++i) {
+      const auto number = numberTexts.size() == tileId.size() ? ParseInteger(numberTexts[i]) : std::nullopt;
       if (!number) throw HttpError{400, "A tile is zoom-x-y, not " + tile + "."};
-      parts[i] = static_cast<int>(*number);
+      tileId[i] = static_cast<int>(*number);
     }
-    return parts;
+    return tileId;
   }
 
-  ServiceResponse GetTileUrl(const Call& call) {
-    ParseTileId(call.Arguments[1]);
-    const std::string kind = call.Arguments[2] == "BingElevation" ? "terrain" : "tiles/" + call.Arguments[2];
-    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Arguments[1]))};
+  ServiceResponse GetTileUrl(const ApiCall& apiCall) {
+    ParseTileId(apiCall.PathArguments[1]);
+    const std::string urlFolder =
+        apiCall.PathArguments[2] == "BingElevation" ? "terrain" : "tiles/" + apiCall.PathArguments[2];
+    return {200, Format(R"({{"Value":{0}}})", ToJson(ServerUrl() + "/" + urlFolder + "/" + apiCall.PathArguments[1]))};
   }
 
-  ServiceResponse GetTerrain(const Call& call) {
-    const auto [zoom, x, y] = ParseTileId(call.Arguments[0]);
-    return {200, Pictures.TerrainTile(TileId(x, y, zoom)), "application/octet-stream"};
+  ServiceResponse GetTerrain(const ApiCall& apiCall) {
+    const auto [zoom, x, y] = ParseTileId(apiCall.PathArguments[0]);
+    return {200, Pictures.CreateTerrainTile(TileId(x, y, zoom)), "application/octet-stream"};
   }
-  ServiceResponse GetMapTile(const Call& call) {
-    const auto [zoom, x, y] = ParseTileId(call.Arguments[1]);
-    return {200, Pictures.MapTile(x, y, zoom, call.Arguments[0].find("Roads") != std::string::npos, MAP_PIXELS), PNG};
+  ServiceResponse GetMapTile(const ApiCall& apiCall) {
+    const auto [zoom, x, y] = ParseTileId(apiCall.PathArguments[1]);
+    return {
+        200,
+        Pictures.DrawMapTile(x, y, zoom, apiCall.PathArguments[0].find("Roads") != std::string::npos, MAP_TILE_PIXELS),
+        PNG_MIME_TYPE};
   }
-  ServiceResponse GetCoverageTile(const Call& call) {
-    const auto number = [&](const char* name) { return static_cast<int>(call.Number(name)); };
-    return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true, number("w") * number("scale")), PNG};
+  ServiceResponse GetCoverageTile(const ApiCall& apiCall) {
+    const auto integerParameter = [&](const char* name) { return static_cast<int>(apiCall.QueryNumber(name)); };
+    return {200,
+            Pictures.DrawMapTile(integerParameter("x"), integerParameter("y"), integerParameter("z"), true,
+                                 integerParameter("w") * integerParameter("scale")),
+            PNG_MIME_TYPE};
   }
 
-  double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {
-    return Site.SurveyedHeight(Site.PointOf(latitude, longitude)) - (isEllipsoidal ? 0 : Site.Undulation());
+  double TerrainHeightAt(double latitude, double longitude, bool isEllipsoidal) const {
+    return Site.TerrainModelHeight(Site.ToSitePoint(latitude, longitude)) -
+           (isEllipsoidal ? 0 : Site.GeoidUndulation());
   }
-  ServiceResponse GetHeight(const Call& call) {
-    const double height =
-        HeightAt(call.Number("latitude"), call.Number("longitude"), call.Arguments[1] == "ellipsoidal");
-    return JsonResponse(ValueViewModel<double>{height});
+  ServiceResponse GetHeight(const ApiCall& apiCall) {
+    const double terrainHeight = TerrainHeightAt(apiCall.QueryNumber("latitude"), apiCall.QueryNumber("longitude"),
+                                                 apiCall.PathArguments[1] == "ellipsoidal");
+    return JsonResponse(ValueViewModel<double>{terrainHeight});
   }
-  ServiceResponse GetUndulation(const Call&) { return JsonResponse(ValueViewModel<double>{Site.Undulation()}); }
+  ServiceResponse GetUndulation(const ApiCall&) { return JsonResponse(ValueViewModel<double>{Site.GeoidUndulation()}); }
 
-  ServiceResponse ListHeights(const Call& call) {
-    const std::vector<double> points = ParseNumbers(call.Query("points"));
+  ServiceResponse ListHeights(const ApiCall& apiCall) {
+    const std::vector<double> coordinates = ParseNumbers(apiCall.QueryParameter("points"));
     std::vector<double> heights;
-    for (std::size_t i = 0; i + 1 < points.size(); i += 2)
-      heights.push_back(HeightAt(points[i], points[i + 1], call.Query("heights") == "ellipsoid"));
+    for (std::size_t i = 0; i + 1 < coordinates.size(); i += 2)
+      heights.push_back(
+          TerrainHeightAt(coordinates[i], coordinates[i + 1], apiCall.QueryParameter("heights") == "ellipsoid"));
     return {200, HeightsResponse("elevations", heights)};
   }
-  ServiceResponse ListUndulations(const Call& call) {
-    return {200, HeightsResponse(
-                     "offsets", std::vector<double>(ParseNumbers(call.Query("points")).size() / 2, Site.Undulation()))};
+  ServiceResponse ListUndulations(const ApiCall& apiCall) {
+    return {200,
+            HeightsResponse("offsets", std::vector<double>(ParseNumbers(apiCall.QueryParameter("points")).size() / 2,
+                                                           Site.GeoidUndulation()))};
   }
   // Returns a grid of heights, row by row. The rows go from south to north, the columns from west to east.
-  ServiceResponse ListHeightsInBounds(const Call& call) {
-    const std::vector<double> bounds = ParseNumbers(call.Query("bounds"));
-    const int rows = static_cast<int>(call.Number("rows")), columns = static_cast<int>(call.Number("cols"));
-    if (bounds.size() != 4 || rows < 2 || columns < 2 || rows * columns > 1024)
+  ServiceResponse ListHeightsInBounds(const ApiCall& apiCall) {
+    const std::vector<double> bounds = ParseNumbers(apiCall.QueryParameter("bounds"));
+    const int rowCount = static_cast<int>(apiCall.QueryNumber("rows")),
+              columnCount = static_cast<int>(apiCall.QueryNumber("cols"));
+    if (bounds.size() != 4 || rowCount < 2 || columnCount < 2 || rowCount * columnCount > 1024)
       throw HttpError{400, "The bounds or the grid are wrong."};
     std::vector<double> heights;
-    for (int row = 0; row < rows; ++row)
-      for (int column = 0; column < columns; ++column)
-        heights.push_back(HeightAt(std::lerp(bounds[0], bounds[2], row / (rows - 1.0)),
-                                   std::lerp(bounds[1], bounds[3], column / (columns - 1.0)),
-                                   call.Query("heights") == "ellipsoid"));
+    for (int row = 0; row < rowCount; ++row)
+      for (int column = 0; column < columnCount; ++column)
+        heights.push_back(TerrainHeightAt(std::lerp(bounds[0], bounds[2], row / (rowCount - 1.0)),
+                                          std::lerp(bounds[1], bounds[3], column / (columnCount - 1.0)),
+                                          apiCall.QueryParameter("heights") == "ellipsoid"));
     return {200, HeightsResponse("elevations", heights)};
   }
 };

@@ -15,31 +15,32 @@ class MediaService : public DemoService {
  public:
   explicit MediaService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/media/{}", Identity, &MediaService::Upload);
-    Add("GET", "/files/{}/{}", Everyone, &MediaService::GetFile);
+    AddRoute("POST", "/api/media/{}", Identity, &MediaService::StoreUploadedFile);
+    AddRoute("GET", "/files/{}/{}", Everyone, &MediaService::GetFile);
   }
 
  private:
-  ServiceResponse Upload(const Call& call) {
-    if (call.Http.files.empty()) throw HttpError{400, "The upload holds no file."};
-    const httplib::MultipartFormData& file = call.Http.files.begin()->second;
-    const std::string id = std::to_string(Files.size() + 1);
-    Files.emplace(id, UploadedFile{file.content_type, file.content});
-    const std::string name =
+  ServiceResponse StoreUploadedFile(const ApiCall& apiCall) {
+    if (apiCall.OriginalRequest.files.empty()) throw HttpError{400, "The upload holds no file."};
+    const httplib::MultipartFormData& file = apiCall.OriginalRequest.files.begin()->second;
+    const std::string fileId = std::to_string(UploadedFiles.size() + 1);
+    UploadedFiles.emplace(fileId, UploadedFile{file.content_type, file.content});
+    const std::string fileName =
         std::filesystem::path(file.filename).filename().string();  // some clients send the complete path
-    const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
-    const std::string_view type = Trim(call.Arguments[0]);
-    const bool hasUriParameter = type == "QuorvProcess" || type == "DataSourceFile";
-    return JsonResponse(hasUriParameter ? url + "?uri=" + PercentEncode(url) : url);
+    const std::string fileUrl =
+        Format("{0}/files/{1}/{2}", ServerUrl(), fileId, fileName.empty() ? "file" : PercentEncode(fileName));
+    const std::string_view uploadKind = Trim(apiCall.PathArguments[0]);
+    const bool hasUriParameter = uploadKind == "QuorvProcess" || uploadKind == "DataSourceFile";
+    return JsonResponse(hasUriParameter ? fileUrl + "?uri=" + PercentEncode(fileUrl) : fileUrl);
   }
 
-  ServiceResponse GetFile(const Call& call) {
-    const auto file = Files.find(call.Arguments[0]);
-    if (file == Files.end()) throw HttpError{404, "There is no such file."};
+  ServiceResponse GetFile(const ApiCall& apiCall) {
+    const auto file = UploadedFiles.find(apiCall.PathArguments[0]);
+    if (file == UploadedFiles.end()) throw HttpError{404, "There is no such file."};
     return {200, file->second.Bytes, file->second.Type.empty() ? "application/octet-stream" : file->second.Type};
   }
 
-  std::map<std::string, UploadedFile> Files;
+  std::map<std::string, UploadedFile> UploadedFiles;
 };
 
 }  // namespace

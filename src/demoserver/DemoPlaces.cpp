@@ -6,12 +6,13 @@
 namespace plom {
 namespace {
 
-constexpr std::array<std::string_view, 9> PLACE_FIELDS{
+constexpr std::array<std::string_view, 9> SUPPORTED_PLACE_FIELDS{
     "formatted_address", "geometry", "icon", "name", "permanently_closed", "photos", "place_id", "plus_code", "types"};
 
-constexpr const char* JPEG = "image/jpeg";
+constexpr const char* JPEG_MIME_TYPE = "image/jpeg";
 constexpr int STREET_VIEW_PIXELS = 640;
-constexpr double IMAGE_SPACING = 10, MAX_IMAGE_DISTANCE = 80;  // metres along the street, and from the site's origin
+// Metres from one street image to the next, and from the site's origin to the last images on both sides.
+constexpr double STREET_IMAGE_SPACING = 10, MAX_STREET_IMAGE_DISTANCE = 80;
 
 struct Address {
   const char* Name;
@@ -28,67 +29,74 @@ class PlacesService : public DemoService {
  public:
   explicit PlacesService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
-    Add("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT);
-    Add("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
-    Add("POST", "/geolocation/v1/geolocate", Session, &PlacesService::Locate);
+    AddRoute("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
+    AddRoute("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT_ROUTE);
+    AddRoute("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
+    AddRoute("POST", "/geolocation/v1/geolocate", Session, &PlacesService::LocatePhone);
   }
 
  private:
-  LocationViewModel LocationOf(const SitePoint& point) const {
-    const GeoCoordinate coordinate = Site.CoordinateOf(point);
+  LocationViewModel ToLatitudeLongitude(const SitePoint& point) const {
+    const GeoCoordinate coordinate = Site.ToGeoCoordinate(point);
     return {coordinate.Latitude, coordinate.Longitude};
   }
-  // Finds addresses by a text. Like the real service, it also returns the status 200 if it refuses a request.
-  ServiceResponse FindPlace(const Call& call) {
-    for (const std::string& field : Split(call.Query("fields"), ','))
-      if (!field.empty() && std::ranges::find(PLACE_FIELDS, field) == PLACE_FIELDS.end())
+  // Finds addresses by a part of their text. Like the real service, returns the status 200 even for refused requests.
+  ServiceResponse FindPlace(const ApiCall& apiCall) {
+    for (const std::string& requestedField : Split(apiCall.QueryParameter("fields"), ','))
+      if (!requestedField.empty() &&
+          std::ranges::find(SUPPORTED_PLACE_FIELDS, requestedField) == SUPPORTED_PLACE_FIELDS.end())
         return {200, Format(R"({{"candidates":[],"error_message":"Unsupported field name '{0}'","status":"{1}"}})",
-                            field, PlacesStatusCodeViewModel::INVALID_REQUEST)};
-    const std::string searchText = ToLowerInvariant(call.Query("input"));
-    PlaceViewModel found;
+                            requestedField, PlacesStatusCodeViewModel::INVALID_REQUEST)};
+    const std::string searchText = ToLowerInvariant(apiCall.QueryParameter("input"));
+    PlaceViewModel searchResult;
     for (const Address& address : ADDRESSES) {
       if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(searchText) == std::string::npos)
         continue;
-      CandidateViewModel& place = found.Candidates.emplace_back();
-      place.Name = address.Name;
-      place.FormattedAddress = address.Text;
-      place.Geometry.Location = LocationOf(address.Point);
-      place.PlaceId = ToText(GuidOf(address.Name));
+      CandidateViewModel& foundPlace = searchResult.Candidates.emplace_back();
+      foundPlace.Name = address.Name;
+      foundPlace.FormattedAddress = address.Text;
+      foundPlace.Geometry.Location = ToLatitudeLongitude(address.Point);
+      foundPlace.PlaceId = ToText(GuidFromText(address.Name));
     }
-    if (found.Candidates.empty()) found.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
-    return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(found.Candidates), ToText(found.Status))};
+    if (searchResult.Candidates.empty()) searchResult.Status = PlacesStatusCodeViewModel::ZERO_RESULTS;
+    return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(searchResult.Candidates),
+                        ToText(searchResult.Status))};
   }
 
-  // Returns where the nearest image was taken. There are images all along the middle of the road.
-  std::optional<SitePoint> FindNearestImage(const Call& call) const {
+  // Returns the position of the nearest street image, or nullopt if this image is outside the requested radius. The
+  // images were taken in the middle of the road.
+  std::optional<SitePoint> FindNearestImage(const ApiCall& apiCall) const {
     constexpr double DEFAULT_RADIUS = 50;
-    const std::vector<double> location = ParseNumbers(call.Query("location"));
-    if (location.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
-    const SitePoint requested = Site.PointOf(location[0], location[1]);
-    const double east = std::round(requested.East / IMAGE_SPACING) * IMAGE_SPACING;
-    const SitePoint imagePosition{std::clamp(east, -MAX_IMAGE_DISTANCE, MAX_IMAGE_DISTANCE), 0};
-    const bool isNear = std::hypot(imagePosition.East - requested.East, requested.North) <=
-                        ParseDouble(call.Query("radius")).value_or(DEFAULT_RADIUS);
-    return isNear ? std::optional(imagePosition) : std::nullopt;
+    const std::vector<double> coordinates = ParseNumbers(apiCall.QueryParameter("location"));
+    if (coordinates.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
+    const SitePoint requestedPosition = Site.ToSitePoint(coordinates[0], coordinates[1]);
+    const double nearestImageEast = std::round(requestedPosition.East / STREET_IMAGE_SPACING) * STREET_IMAGE_SPACING;
+    const SitePoint imagePosition{std::clamp(nearestImageEast, -MAX_STREET_IMAGE_DISTANCE, MAX_STREET_IMAGE_DISTANCE),
+                                  0};
+    const bool isInRadius = std::hypot(imagePosition.East - requestedPosition.East, requestedPosition.North) <=
+                            ParseDouble(apiCall.QueryParameter("radius")).value_or(DEFAULT_RADIUS);
+    return isInRadius ? std::optional(imagePosition) : std::nullopt;
   }
-  ServiceResponse GetStreetView(const Call& call) {
-    constexpr Colour NO_IMAGE{0.9f, 0.89f, 0.87f, 1};
-    constexpr int QUALITY = 85;
-    const double heading = call.Number("heading");
+  ServiceResponse GetStreetView(const ApiCall& apiCall) {
+    constexpr Colour NO_IMAGE_COLOUR{0.9f, 0.89f, 0.87f, 1};
+    constexpr int JPEG_QUALITY = 85;
+    const double heading = apiCall.QueryNumber("heading");
     if (heading < 0 || heading > 360) throw HttpError{400, "A heading lies between 0 and 360 degrees."};
-    const auto imagePosition = FindNearestImage(call);
-    if (!imagePosition) return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE), QUALITY), JPEG};
-    return {200, Pictures.StreetView(*imagePosition, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
+    const auto imagePosition = FindNearestImage(apiCall);
+    if (!imagePosition)
+      return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE_COLOUR), JPEG_QUALITY),
+              JPEG_MIME_TYPE};
+    return {200, Pictures.DrawStreetView(*imagePosition, heading, apiCall.QueryNumber("pitch"), STREET_VIEW_PIXELS),
+            JPEG_MIME_TYPE};
   }
-  ServiceResponse DescribeStreetView(const Call& call) {
-    const auto imagePosition = FindNearestImage(call);
+  ServiceResponse DescribeStreetView(const ApiCall& apiCall) {
+    const auto imagePosition = FindNearestImage(apiCall);
     if (!imagePosition) return {200, R"({"status":"ZERO_RESULTS"})"};
     return {200, Format(R"({{"status":"OK","date":"2024-05","location":{0},"pano_id":"demo {1}","copyright":"Demo"}})",
-                        ToJson(LocationOf(*imagePosition)), imagePosition->East)};
+                        ToJson(ToLatitudeLongitude(*imagePosition)), imagePosition->East)};
   }
-  ServiceResponse Locate(const Call&) {
-    return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))};
+  ServiceResponse LocatePhone(const ApiCall&) {
+    return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(ToLatitudeLongitude({})))};
   }
 };
 

@@ -8,7 +8,7 @@ class RealityCapturesService : public DemoService {
  public:
   explicit RealityCapturesService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/companies/{}/reality-captures/{}", Identity, &RealityCapturesService::AcceptAnything);
+    AddRoute("POST", "/api/companies/{}/reality-captures/{}", Identity, &RealityCapturesService::AcceptAnything);
   }
 };
 

@@ -3,16 +3,16 @@
 //
 //   DemoServer server;                       // on a free port
 //   AppSettings::Instance().ReplaceBackendServer(server.Url());
-//   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
+//   server.AddFault({.Path = "/placemarks/", .Status = 500, .Times = 2});
 //   server.SetBytesPerSecond(20000);         // in real time, for both directions together
 //
 //   // Stores the tag, but sends no response:
-//   server.Fail({.Path = "/tags", .IsResponseLost = true, .Times = 1});
+//   server.AddFault({.Path = "/tags", .IsResponseLost = true, .Times = 1});
 //
 //   // Responds with a gateway timeout, and stores the tag 5 s later:
-//   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});
+//   server.AddFault({.Path = "/tags", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 5});
 //
-// Later responses include what was posted. Other programs can cause the same faults by requests to the server: POST
+// Later responses include the posted data. Other programs can cause the same faults by requests to the server: POST
 // /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
 // /demo/close-source?slug=…, /demo/expire-tokens, /demo/end-shared-links, /demo/move?token=…&team=… and /demo/mend. GET
 // /demo/requests lists all requests. An example in a script: demo "fail?path=/tags&lost=1&times=1".
@@ -31,32 +31,32 @@ class DemoServer {
     std::string Method;
     std::string Target;  // path and query, unchanged
     std::vector<std::pair<std::string, std::string>> Headers;
-    std::string Body;  // of an upload: the names, types and sizes of its files
-    int Status = 0;    // of the response, even if it was lost; 0 if it was cut off
+    std::string Body;  // for uploaded files, only their names, types and sizes
+    int Status = 0;    // of the response, even if IsResponseLost hides it from the client; 0 with IsResponseCut
   };
 
   // A fault of all requests whose target contains the path.
   struct Fault {
     std::string Path;
-    int Status = 0;  // sent instead of the response; 0: no change
+    int Status = 0;  // HTTP status that replaces the response; 0: none
     double DelaySeconds = 0;
-    bool IsCut = false;      // the connection closes in the middle of the response
-    bool IsGarbled = false;  // the response's bytes are damaged
+    bool IsResponseCut = false;      // the connection closes in the middle of the response
+    bool IsResponseGarbled = false;  // the response's bytes are damaged
     // The server handles the request, but the client gets no response: the connection closes or, if Status is set, a
     // gateway responds with that status.
     bool IsResponseLost = false;
-    double StoredAfterSeconds = 0;  // only with IsResponseLost: the delay before the request is handled
-    int Times = -1;                 // how many requests fail; -1: all until ClearFaults
+    double HandledAfterSeconds = 0;  // only with IsResponseLost: the delay before the request is handled
+    int Times = -1;                  // how many requests fail; -1: all until ClearFaults
   };
 
   struct Options {
-    int Port = 0;                       // 0: any free port
-    std::filesystem::path Record = {};  // this file gets every request as a line of JSON
-    std::filesystem::path Site = {};    // the site's description; empty: scenarios/demo.site
+    int Port = 0;                               // 0: any free port
+    std::filesystem::path RequestLogPath = {};  // this file gets every request as a line of JSON
+    std::filesystem::path SitePath = {};        // the site's description; empty: scenarios/demo.site
   };
 
   DemoServer() : DemoServer(Options()) {}
-  // Throws std::runtime_error if the port is taken or the record cannot be written.
+  // Throws std::runtime_error if the port is taken or the file RequestLogPath cannot be written.
   explicit DemoServer(const Options& options);
   ~DemoServer();
 
@@ -67,19 +67,21 @@ class DemoServer {
     std::string Body;
   };
   // Sends a request as a colleague in the office. Faults do not affect it, and Requests() does not contain it.
-  Reply Ask(const std::string& method, const std::string& target, const std::string& body = {});
+  Reply SendColleagueRequest(const std::string& method, const std::string& target, const std::string& body = {});
 
-  void Fail(Fault fault);
-  void SetBytesPerSecond(double bytes);  // 0: no limit
-  void CloseSource(std::string slug);    // makes a data source unavailable: searches return only other sources' records
-  // Ends all faults, delays, slow connections and closed sources. Handles all postponed requests now.
+  void AddFault(Fault fault);
+  void SetBytesPerSecond(double bytes);      // 0: no limit
+  void DisableDataSource(std::string slug);  // searches then return no records of this data source
+  // Ends all faults, delays and limits of the bandwidth, and makes all data sources available. Handles all postponed
+  // requests now.
   void ClearFaults();
-  void ExpireTokens();    // refuses all access tokens until they are renewed
+  void ExpireTokens();    // all clients must renew their access tokens
   void EndSharedLinks();  // users of shared links must sign in again
-  // Moves an identity, which has this sign-in token, to another team: "company/team". It can use only that team then.
-  void Move(const std::string& token, const std::string& team);
+  // Moves the identity with this sign-in token to another team, given as "company/team". From now on, the identity can
+  // use only this team.
+  void MoveIdentityToTeam(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
-  int DelayedRequests() const;  // how many requests a fault is delaying now
+  int DelayedRequestCount() const;  // how many requests a fault is delaying now
 
  private:
   struct State;

@@ -4,16 +4,16 @@
 
 namespace plom {
 
-const std::string& Call::Body() const { return Http.body; }
-std::string Call::Header(const char* name) const { return Http.get_header_value(name); }
-std::string Call::Query(const char* name) const { return Http.get_param_value(name); }
-std::vector<std::string> Call::Queries(const char* name) const {
-  std::vector<std::string> values(Http.get_param_value_count(name));
-  for (std::size_t i = 0; i < values.size(); ++i) values[i] = Http.get_param_value(name, i);
+const std::string& ApiCall::Body() const { return OriginalRequest.body; }
+std::string ApiCall::Header(const char* name) const { return OriginalRequest.get_header_value(name); }
+std::string ApiCall::QueryParameter(const char* name) const { return OriginalRequest.get_param_value(name); }
+std::vector<std::string> ApiCall::QueryParameters(const char* name) const {
+  std::vector<std::string> values(OriginalRequest.get_param_value_count(name));
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] = OriginalRequest.get_param_value(name, i);
   return values;
 }
-double Call::Number(const char* name) const {
-  const auto number = ParseDouble(Query(name));
+double ApiCall::QueryNumber(const char* name) const {
+  const auto number = ParseDouble(QueryParameter(name));
   if (!number) throw HttpError{400, std::string("The query needs the number ") + name + "."};
   return *number;
 }
@@ -28,30 +28,30 @@ std::vector<double> ParseNumbers(const std::string& list) {
   return numbers;
 }
 
-PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark) {
-  constexpr int PIXELS = 64;
-  PlacemarkFullDataViewModel result = placemark;
-  result.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), PIXELS));
-  return result;
+PlacemarkFullDataViewModel WithSymbolImage(const PlacemarkFullDataViewModel& placemark) {
+  constexpr int SYMBOL_PIXELS = 64;
+  PlacemarkFullDataViewModel placemarkWithImage = placemark;
+  placemarkWithImage.GISSymbol = ToBase64(DrawSymbol(ParseColour(placemark.MainColor).value_or(WHITE), SYMBOL_PIXELS));
+  return placemarkWithImage;
 }
 
 bool HasAccess(const DemoSite::Identity& identity, const std::string& company, const std::string& team) {
   return std::find(identity.Teams.begin(), identity.Teams.end(), std::pair(company, team)) != identity.Teams.end();
 }
 
-const CompanyViewModel& DemoService::TeamOf(const Call& call) const {
+const CompanyViewModel& DemoService::FindRequestedTeam(const ApiCall& apiCall) const {
   return *std::find_if(Site.Teams.begin(), Site.Teams.end(), [&](const CompanyViewModel& team) {
-    return team.Slug == call.Arguments[0] && team.TeamSlug == call.Arguments[1];
+    return team.Slug == apiCall.PathArguments[0] && team.TeamSlug == apiCall.PathArguments[1];
   });
 }
 
 bool DemoService::HasLayer(const CompanyViewModel& team, const Guid& layer) {
-  return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& own) { return own.Id == layer; });
+  return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& teamLayer) { return teamLayer.Id == layer; });
 }
 
-const PlacemarkFullPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
+const PlacemarkFullPtr& DemoService::FindPlacemarkById(const std::string& sourceSlug, const std::string& id) const {
   for (const PlacemarkFullPtr& placemark : Site.Placemarks)
-    if (placemark->DataSourceSlug == source && placemark->Id == id) return placemark;
+    if (placemark->DataSourceSlug == sourceSlug && placemark->Id == id) return placemark;
   throw HttpError{404, "There is no such placemark."};
 }
 

@@ -4,7 +4,7 @@
 //   class NotesService : public DemoService {
 //    public:
 //     explicit NotesService(DemoOrganisation& organisation) : DemoService(organisation) {
-//       Add("GET", "/api/companies/{}/teams/{}/notes", Access::Identity, &NotesService::ListNotes);
+//       AddRoute("GET", "/api/companies/{}/teams/{}/notes", Access::Identity, &NotesService::ListNotes);
 //     }
 #pragma once
 
@@ -21,13 +21,13 @@ struct Request;
 
 namespace plom {
 
-constexpr const char* JSON = "application/json";
-constexpr const char* PNG = "image/png";
+constexpr const char* JSON_MIME_TYPE = "application/json";
+constexpr const char* PNG_MIME_TYPE = "image/png";
 
 struct ServiceResponse {
   int Status = 200;
   std::string Body;
-  std::string Type = JSON;
+  std::string Type = JSON_MIME_TYPE;
 };
 
 // Thrown by a service to respond with this error status. The reason is a complete sentence.
@@ -40,16 +40,16 @@ struct HttpError {
 enum class Access { Everyone, Session, Identity };
 
 // A request that matches a route, with the values from its path and the identity that has sent it.
-struct Call {
-  const httplib::Request& Http;
-  std::vector<std::string> Arguments;  // the parts of the path that match each {} of the route
+struct ApiCall {
+  const httplib::Request& OriginalRequest;
+  std::vector<std::string> PathArguments;  // the parts of the path that match each {} of the route
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  std::string Header(const char* name) const;  // empty if the header is missing
-  std::string Query(const char* name) const;
-  std::vector<std::string> Queries(const char* name) const;  // for a parameter that may occur several times
-  double Number(const char* name) const;                     // a query parameter; required
+  std::string Header(const char* name) const;                        // empty if the header is missing
+  std::string QueryParameter(const char* name) const;                // empty if the parameter is missing
+  std::vector<std::string> QueryParameters(const char* name) const;  // all values of a parameter
+  double QueryNumber(const char* name) const;                        // throws HttpError if the query has no such number
 };
 
 template <class T>
@@ -69,14 +69,15 @@ T ParseBody(const std::string& body) {
 // Parses a comma-separated list of a query parameter.
 std::vector<double> ParseNumbers(const std::string& list);
 
-// Returns the placemark with its symbol as an image, not as a name. Responses with a single record need this form.
-PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
+// Returns the placemark with its symbol as an image, not as a name. Responses with a single record or with templates
+// need this form.
+PlacemarkFullDataViewModel WithSymbolImage(const PlacemarkFullDataViewModel& placemark);
 
 struct Route {
   const char* Method;
   std::vector<std::string> Path;  // {} stands for any one segment
-  Access Needs;
-  std::function<ServiceResponse(const Call&)> Handle;
+  Access RequiredAccess;
+  std::function<ServiceResponse(const ApiCall&)> Handle;
   bool IsConcurrent;
 };
 
@@ -86,11 +87,11 @@ struct DemoOrganisation {
 
   DemoSite Site;
   SitePictures Pictures;
-  std::string Url;
+  std::string ServerUrl;
   std::vector<Route> Routes;
-  std::map<std::string, const DemoSite::Identity*> Tokens;  // valid access tokens
-  std::set<std::string> ClosedSources;                      // data sources that are unavailable, by slug
-  int EndedLinkCount = 0;                                   // how often all shared links were ended
+  std::map<std::string, const DemoSite::Identity*> AccessTokens;  // identities by their valid access tokens
+  std::set<std::string> DisabledDataSources;                      // data sources that are unavailable, by slug
+  int SharedLinkExpiryCount = 0;                                  // how many times all shared links have ended
 };
 
 class DemoService {
@@ -98,9 +99,9 @@ class DemoService {
   explicit DemoService(DemoOrganisation& organisation)
       : Site(organisation.Site),
         Pictures(organisation.Pictures),
-        Tokens(organisation.Tokens),
-        ClosedSources(organisation.ClosedSources),
-        EndedLinkCount(organisation.EndedLinkCount),
+        AccessTokens(organisation.AccessTokens),
+        DisabledDataSources(organisation.DisabledDataSources),
+        SharedLinkExpiryCount(organisation.SharedLinkExpiryCount),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
   DemoService(const DemoService&) = delete;
@@ -108,30 +109,31 @@ class DemoService {
 
  protected:
   // Marks slow routes that use only constant data. While they run, the server also handles other requests.
-  static constexpr bool CONCURRENT = true;
+  static constexpr bool CONCURRENT_ROUTE = true;
 
   template <class Service>
-  void Add(const char* method, const char* path, Access needs, ServiceResponse (Service::*handler)(const Call&),
-           bool isConcurrent = false) {
+  void AddRoute(const char* method, const char* path, Access requiredAccess,
+                ServiceResponse (Service::*handler)(const ApiCall&), bool isConcurrent = false) {
     _organisation.Routes.push_back(
-        {method, Split(path, '/'), needs,
-         [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
+        {method, Split(path, '/'), requiredAccess,
+         [this, handler](const ApiCall& apiCall) { return (static_cast<Service*>(this)->*handler)(apiCall); },
+         isConcurrent});
   }
 
-  // For routes whose requests need no evaluation: the response is always a success.
-  ServiceResponse AcceptAnything(const Call&) { return {200, "true"}; }
+  // Returns a success for any request, without reading it.
+  ServiceResponse AcceptAnything(const ApiCall&) { return {200, "true"}; }
 
-  const std::string& Url() const { return _organisation.Url; }
+  const std::string& ServerUrl() const { return _organisation.ServerUrl; }
   // Returns the team of a request whose path starts with the company's and the team's slug.
-  const CompanyViewModel& TeamOf(const Call& call) const;
+  const CompanyViewModel& FindRequestedTeam(const ApiCall& apiCall) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
-  const PlacemarkFullPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
+  const PlacemarkFullPtr& FindPlacemarkById(const std::string& sourceSlug, const std::string& id) const;
 
   DemoSite& Site;
   SitePictures& Pictures;
-  std::map<std::string, const DemoSite::Identity*>& Tokens;
-  std::set<std::string>& ClosedSources;
-  const int& EndedLinkCount;
+  std::map<std::string, const DemoSite::Identity*>& AccessTokens;
+  std::set<std::string>& DisabledDataSources;
+  const int& SharedLinkExpiryCount;
 
  private:
   DemoOrganisation& _organisation;

@@ -31,7 +31,7 @@ struct SiteHouse {
 
 // A building with a model from a binary glTF file. The file's x axis points east and its z axis south.
 struct SiteBuilding {
-  std::filesystem::path Model;
+  std::filesystem::path ModelPath;
   SitePoint Position;
 };
 
@@ -39,19 +39,20 @@ class DemoSite {
  public:
   // Throws FileLineError if the description has an error.
   explicit DemoSite(const std::filesystem::path& description);
-  static std::filesystem::path DemoDescription();
+  static std::filesystem::path DemoDescriptionPath();
 
   struct Identity {
     std::string Token;
-    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; empty: it has none yet
+    // Slugs of a company and a team. The team's slug is empty if the identity has no team in this company yet.
+    std::vector<std::pair<std::string, std::string>> Teams;
   };
 
-  GeoCoordinate CoordinateOf(SitePoint point) const;
-  SitePoint PointOf(double latitude, double longitude) const;
-  double EllipsoidalHeight(SitePoint point) const;  // of the ground
-  double SurveyedHeight(SitePoint point) const;     // of the ground in the terrain model, which may be wrong
-  bool HasTerrain(SitePoint point) const;           // false on water, where the terrain model has no heights
-  double Undulation() const { return _geoidUndulation; }
+  GeoCoordinate ToGeoCoordinate(SitePoint point) const;
+  SitePoint ToSitePoint(double latitude, double longitude) const;
+  double EllipsoidalHeight(SitePoint point) const;   // of the ground
+  double TerrainModelHeight(SitePoint point) const;  // of the ground in the terrain model, which may be wrong
+  bool HasTerrain(SitePoint point) const;            // false on water, where the terrain model has no heights
+  double GeoidUndulation() const { return _geoidUndulation; }
 
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // the same company appears once for each of its teams
@@ -70,47 +71,49 @@ class DemoSite {
   };
   struct Layer {
     std::string Id;
-    SceneLayerViewModel Record;
+    SceneLayerViewModel BackendRecord;
     plom::AltitudeMode AltitudeMode{};
   };
 
   struct Company {
     std::string Name, Disclaimer;
-    JsonMap<std::string> Maps, Terrains;  // the company's own providers: id to name
+    JsonMap<std::string> MapProviders, TerrainProviders;  // names of the company's own tile providers, by id
   };
+
+  // Each Read function handles one kind of line in the description.
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
-  void ReadOwnTiles(const FileLine& line);
+  void ReadTileProvider(const FileLine& line);
   void ReadLayer(const FileLine& line);
   void ReadTeam(const FileLine& line);
   void ReadIdentity(const FileLine& line);
   void ReadAttribute(const FileLine& line);
-  void ReadLabel(const FileLine& line);
-  void ReadDetail(const FileLine& line);
+  void ReadLabelMarker(const FileLine& line);
+  void ReadDetail(const FileLine& line);  // changes an attribute that was read before, or locks objects
   void ReadObjects(const FileLine& line);
   void ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const;
   void AddTags();
 
-  Company& CompanyOf(const FileLine& line);
-  const Layer& LayerOf(const FileLine& line, std::size_t index) const;
-  PointGeometry MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
+  Company& FindCompanyOfLine(const FileLine& line);
+  const Layer& FindLayerOfLine(const FileLine& line, std::size_t argumentIndex) const;
+  PointGeometry MakePointGeometry(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 
-  GeoCoordinate _origin;
+  GeoCoordinate _siteOrigin;
   std::optional<EnuFrame> _enuFrame;
   std::shared_ptr<SiteGround> _ground;
   double _geoidUndulation = 0;
   double _terrainError = 0;  // metres by which the terrain model is too high
   std::vector<Pond> _ponds;
-  std::map<std::string, Company> _companies;                   // by company id
-  std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects
+  std::map<std::string, Company> _companies;                                // by company id
+  std::map<std::string, LabelConfigurationViewModel> _labelConfigurations;  // by the objects' name, such as Hydrant
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
-  std::map<std::string, std::string> _attributeLabels;     // only those that differ from the names
-  std::set<std::string> _emptyAttributes, _lockedObjects;  // names; locked objects cannot be edited
-  std::vector<FileLine> _recordChanges;                    // changes for the records of the next objects, then cleared
+  std::map<std::string, std::string> _attributeLabels;  // by attribute name; attributes without a label show their name
+  std::set<std::string> _attributesWithoutValue, _lockedObjects;  // by name; users cannot edit locked objects
+  std::vector<FileLine> _recordChanges;  // for the records of the next line that creates objects
 };
 
 // Returns an id that depends only on the text.
-Guid GuidOf(std::string_view text);
+Guid GuidFromText(std::string_view text);
 
 }  // namespace plom

@@ -8,26 +8,27 @@ class TagsService : public DemoService {
  public:
   explicit TagsService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/api/companies/{}/teams/{}/tags/inradius", Identity, &TagsService::ListTags);
-    Add("POST", "/api/companies/{}/teams/{}/tags", Identity, &TagsService::CreateTag);
-    Add("PUT", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::ChangeTag);
-    Add("DELETE", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::DeleteTag);
+    AddRoute("GET", "/api/companies/{}/teams/{}/tags/inradius", Identity, &TagsService::ListTags);
+    AddRoute("POST", "/api/companies/{}/teams/{}/tags", Identity, &TagsService::CreateTag);
+    AddRoute("PUT", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::ChangeTag);
+    AddRoute("DELETE", "/api/companies/{}/teams/{}/tags/{}", Identity, &TagsService::DeleteTag);
   }
 
  private:
-  ServiceResponse ListTags(const Call& call) {
-    const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
+  ServiceResponse ListTags(const ApiCall& apiCall) {
+    const SitePoint searchCentre = Site.ToSitePoint(apiCall.QueryNumber("latitude"), apiCall.QueryNumber("longitude"));
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
-      if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Arguments[1]) continue;
-      const SitePoint position = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-      if (std::hypot(position.East - centre.East, position.North - centre.North) <= call.Number("radiusInMeters"))
+      if (tag.CompanyId != FindRequestedTeam(apiCall).Id || tag.TeamId != apiCall.PathArguments[1]) continue;
+      const SitePoint tagPosition = Site.ToSitePoint(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+      if (std::hypot(tagPosition.East - searchCentre.East, tagPosition.North - searchCentre.North) <=
+          apiCall.QueryNumber("radiusInMeters"))
         tags.push_back(tag);
     }
     return JsonResponse(tags);
   }
 
-  void Fill(TagViewModel& tag, const TagCreateViewModel& request) {
+  void CopyRequestToTag(TagViewModel& tag, const TagCreateViewModel& request) {
     tag.GeoLocation = {request.GeoLocation.Latitude, request.GeoLocation.Longitude, request.GeoLocation.Altitude};
     tag.CreatorDevice = request.CreatorDevice;
     tag.Type = request.Type;
@@ -43,29 +44,29 @@ class TagsService : public DemoService {
     tag.LastUpdatedAtUtc = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
   }
 
-  ServiceResponse CreateTag(const Call& call) {
+  ServiceResponse CreateTag(const ApiCall& apiCall) {
     TagViewModel tag;
-    Fill(tag, ParseBody<TagCreateViewModel>(call.Body()));
+    CopyRequestToTag(tag, ParseBody<TagCreateViewModel>(apiCall.Body()));
     tag.Id = Guid::New();
-    tag.CompanyId = TeamOf(call).Id;
-    tag.TeamId = call.Arguments[1];
+    tag.CompanyId = FindRequestedTeam(apiCall).Id;
+    tag.TeamId = apiCall.PathArguments[1];
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc;
     Site.Tags.push_back(tag);
     return JsonResponse(tag);
   }
 
-  TagViewModel& TagOf(const Call& call) {
+  TagViewModel& FindRequestedTag(const ApiCall& apiCall) {
     for (TagViewModel& tag : Site.Tags)
-      if (tag.Id == Guid::Parse(call.Arguments[2])) return tag;
+      if (tag.Id == Guid::Parse(apiCall.PathArguments[2])) return tag;
     throw HttpError{404, "There is no such tag."};
   }
-  ServiceResponse ChangeTag(const Call& call) {
-    Fill(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
+  ServiceResponse ChangeTag(const ApiCall& apiCall) {
+    CopyRequestToTag(FindRequestedTag(apiCall), ParseBody<TagCreateViewModel>(apiCall.Body()));
     return {204, ""};
   }
-  ServiceResponse DeleteTag(const Call& call) {
-    const Guid id = TagOf(call).Id;
-    std::erase_if(Site.Tags, [&](const TagViewModel& tag) { return tag.Id == id; });
+  ServiceResponse DeleteTag(const ApiCall& apiCall) {
+    const Guid tagId = FindRequestedTag(apiCall).Id;
+    std::erase_if(Site.Tags, [&](const TagViewModel& tag) { return tag.Id == tagId; });
     return {204, ""};
   }
 };

@@ -8,14 +8,14 @@ class TelemetryService : public DemoService {
  public:
   explicit TelemetryService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/reports", Identity, &TelemetryService::AcceptAnything);
-    Add("GET", "/api/gnssdevices/getaccuracy", Session, &TelemetryService::GetReceiverAccuracy);
-    Add("POST", "/api/telemetry", Session, &TelemetryService::AcceptAnything);
-    Add("POST", "/noformat/logs/{}", Everyone, &TelemetryService::AcceptAnything);
+    AddRoute("POST", "/api/reports", Identity, &TelemetryService::AcceptAnything);
+    AddRoute("GET", "/api/gnssdevices/getaccuracy", Session, &TelemetryService::GetReceiverAccuracy);
+    AddRoute("POST", "/api/telemetry", Session, &TelemetryService::AcceptAnything);
+    AddRoute("POST", "/noformat/logs/{}", Everyone, &TelemetryService::AcceptAnything);
   }
 
  private:
-  ServiceResponse GetReceiverAccuracy(const Call&) { return {200, "0.02"}; }
+  ServiceResponse GetReceiverAccuracy(const ApiCall&) { return {200, "0.02"}; }
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The threads of a server. Each open connection needs one, so there may be hundreds. A thread starts only if all others
-// are busy, as most servers need just a few.
+// The threads of a server. Each open connection needs a thread, so there may be hundreds. A new thread starts only if
+// all others are busy, because most servers need just a few threads.
 #pragma once
 
 #include <httplib.h>
@@ -18,8 +18,9 @@ class GrowingThreadPool : public httplib::TaskQueue {
   void enqueue(std::function<void()> task) override {
     const std::lock_guard lock(_mutex);
     _tasks.push_back(std::move(task));
-    if (_tasks.size() > _idleThreads && _threads.size() < _maxThreads) _threads.emplace_back([this] { Run(); });
-    _tasksChanged.notify_one();
+    if (_tasks.size() > _idleThreadCount && _threads.size() < _maxThreads)
+      _threads.emplace_back([this] { RunTasks(); });
+    _tasksChangedCondition.notify_one();
   }
 
   void shutdown() override {
@@ -27,17 +28,17 @@ class GrowingThreadPool : public httplib::TaskQueue {
       const std::lock_guard lock(_mutex);
       _isShutDown = true;
     }
-    _tasksChanged.notify_all();
+    _tasksChangedCondition.notify_all();
     for (std::thread& thread : _threads) thread.join();
   }
 
  private:
-  void Run() {
+  void RunTasks() {
     std::unique_lock lock(_mutex);
     while (true) {
-      ++_idleThreads;
-      _tasksChanged.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
-      --_idleThreads;
+      ++_idleThreadCount;
+      _tasksChangedCondition.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
+      --_idleThreadCount;
       if (_tasks.empty()) return;
       const std::function<void()> task = std::move(_tasks.front());
       _tasks.pop_front();
@@ -49,10 +50,10 @@ class GrowingThreadPool : public httplib::TaskQueue {
 
   const std::size_t _maxThreads;
   std::mutex _mutex;
-  std::condition_variable _tasksChanged;
+  std::condition_variable _tasksChangedCondition;
   std::deque<std::function<void()>> _tasks;
   std::vector<std::thread> _threads;
-  std::size_t _idleThreads = 0;
+  std::size_t _idleThreadCount = 0;
   bool _isShutDown = false;
 };
 

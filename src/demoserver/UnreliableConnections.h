@@ -18,30 +18,31 @@ namespace plom {
 // Limits how many bytes per second all connections together may transfer.
 class BandwidthLimit {
  public:
-  void SetBytesPerSecond(double rate) {
+  void SetBytesPerSecond(double bytesPerSecond) {
     const std::lock_guard lock(_mutex);
-    _bytesPerSecond = rate;
+    _bytesPerSecond = bytesPerSecond;
     _nextTransferAt = {};
-    _rateChanged.notify_all();
+    _bandwidthChangedCondition.notify_all();
   }
   // Waits until the limit allows a transfer. Returns how many of the bytes may be transferred now.
-  std::size_t WaitForBytes(std::size_t bytes) {
-    constexpr double PORTION_SECONDS = 0.02;
+  std::size_t WaitForBandwidth(std::size_t byteCount) {
+    constexpr double MAX_TRANSFER_SECONDS = 0.02;
     std::unique_lock lock(_mutex);
-    if (_bytesPerSecond <= 0) return bytes;
-    bytes = std::min(bytes, 1 + static_cast<std::size_t>(_bytesPerSecond * PORTION_SECONDS));
-    const std::chrono::duration<double> transferTime(static_cast<double>(bytes) / _bytesPerSecond);
+    if (_bytesPerSecond <= 0) return byteCount;
+    byteCount = std::min(byteCount, 1 + static_cast<std::size_t>(_bytesPerSecond * MAX_TRANSFER_SECONDS));
+    const std::chrono::duration<double> transferDuration(static_cast<double>(byteCount) / _bytesPerSecond);
     _nextTransferAt =
-        std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
-    const double rate = _bytesPerSecond;
-    _rateChanged.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != rate; });
-    return bytes;
+        std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferDuration);
+    const double initialBytesPerSecond = _bytesPerSecond;
+    _bandwidthChangedCondition.wait_until(lock, Time(_nextTransferAt),
+                                          [&] { return _bytesPerSecond != initialBytesPerSecond; });
+    return byteCount;
   }
 
  private:
   using Time = std::chrono::steady_clock::time_point;
   std::mutex _mutex;
-  std::condition_variable _rateChanged;
+  std::condition_variable _bandwidthChangedCondition;
   double _bytesPerSecond = 0;  // 0: no limit
   Time _nextTransferAt;
 };
@@ -60,58 +61,60 @@ class UnreliableConnection : public httplib::Stream {
 
   // The connection whose request this thread is handling, or null.
   static UnreliableConnection*& Current() {
-    static thread_local UnreliableConnection* current = nullptr;
-    return current;
+    static thread_local UnreliableConnection* currentConnection = nullptr;
+    return currentConnection;
   }
-  void Break() {
-    _isBroken = true;
+  void Disconnect() {
+    _isDisconnected = true;
     shutdown(_socket, SHUT_RDWR);
   }
 
-  bool HasMore(int milliseconds) const { return _unreadBegin < _unreadEnd || IsReady(POLLIN, milliseconds); }
-  bool is_readable() const override { return HasMore(_timeoutMilliseconds); }
-  bool is_writable() const override { return !_isBroken && IsReady(POLLOUT, _timeoutMilliseconds); }
+  bool WaitForData(int milliseconds) const {
+    return _unreadBytesBegin < _unreadBytesEnd || WaitForSocketEvent(POLLIN, milliseconds);
+  }
+  bool is_readable() const override { return WaitForData(_timeoutMilliseconds); }
+  bool is_writable() const override { return !_isDisconnected && WaitForSocketEvent(POLLOUT, _timeoutMilliseconds); }
 
   ssize_t read(char* bytes, std::size_t size) override {
-    if (_unreadBegin == _unreadEnd) {
+    if (_unreadBytesBegin == _unreadBytesEnd) {
       if (!is_readable()) return -1;
-      const ssize_t count = recv(_socket, _buffer.data(), _bandwidth.WaitForBytes(_buffer.size()), 0);
-      if (count <= 0) return count;
-      _unreadBegin = 0;
-      _unreadEnd = static_cast<std::size_t>(count);
+      const ssize_t receivedByteCount = recv(_socket, _buffer.data(), _bandwidth.WaitForBandwidth(_buffer.size()), 0);
+      if (receivedByteCount <= 0) return receivedByteCount;
+      _unreadBytesBegin = 0;
+      _unreadBytesEnd = static_cast<std::size_t>(receivedByteCount);
     }
-    const std::size_t count = std::min(size, _unreadEnd - _unreadBegin);
-    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBegin), count, bytes);
-    _unreadBegin += count;
-    return static_cast<ssize_t>(count);
+    const std::size_t copiedByteCount = std::min(size, _unreadBytesEnd - _unreadBytesBegin);
+    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBytesBegin), copiedByteCount, bytes);
+    _unreadBytesBegin += copiedByteCount;
+    return static_cast<ssize_t>(copiedByteCount);
   }
   ssize_t write(const char* bytes, std::size_t size) override {
-    return is_writable() ? send(_socket, bytes, _bandwidth.WaitForBytes(size), MSG_NOSIGNAL) : -1;
+    return is_writable() ? send(_socket, bytes, _bandwidth.WaitForBandwidth(size), MSG_NOSIGNAL) : -1;
   }
 
-  void get_remote_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getpeername, ip, port); }
-  void get_local_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getsockname, ip, port); }
+  void get_remote_ip_and_port(std::string& ip, int& port) const override { ReadSocketAddress(&getpeername, ip, port); }
+  void get_local_ip_and_port(std::string& ip, int& port) const override { ReadSocketAddress(&getsockname, ip, port); }
   socket_t socket() const override { return _socket; }
 
  private:
-  bool IsReady(short event, int milliseconds) const {
-    pollfd socket{_socket, event, 0};
-    return poll(&socket, 1, milliseconds) > 0;
+  bool WaitForSocketEvent(short event, int milliseconds) const {
+    pollfd pollEntry{_socket, event, 0};
+    return poll(&pollEntry, 1, milliseconds) > 0;
   }
-  void ReadAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    if (getAddress(_socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) return;
-    ip = inet_ntoa(address.sin_addr);
-    port = ntohs(address.sin_port);
+  void ReadSocketAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
+    sockaddr_in socketAddress{};
+    socklen_t addressSize = sizeof socketAddress;
+    if (getAddress(_socket, reinterpret_cast<sockaddr*>(&socketAddress), &addressSize) != 0) return;
+    ip = inet_ntoa(socketAddress.sin_addr);
+    port = ntohs(socketAddress.sin_port);
   }
 
   const int _socket;
   BandwidthLimit& _bandwidth;
   const int _timeoutMilliseconds;
   std::array<char, 16384> _buffer;
-  std::size_t _unreadBegin = 0, _unreadEnd = 0;
-  bool _isBroken = false;
+  std::size_t _unreadBytesBegin = 0, _unreadBytesEnd = 0;  // the part of _buffer that read() has not returned yet
+  bool _isDisconnected = false;
 };
 
 class UnreliableHttpServer : public httplib::Server {
@@ -121,17 +124,19 @@ class UnreliableHttpServer : public httplib::Server {
  private:
   bool process_and_close_socket(socket_t socket) override {
     UnreliableConnection connection(socket, Bandwidth, static_cast<int>(read_timeout_sec_ * 1000));
-    bool isClosed = false, isSuccess = true;
-    for (std::size_t requestsLeft = keep_alive_max_count_;
-         isSuccess && !isClosed && requestsLeft > 0 && WaitForNextRequest(connection); --requestsLeft)
-      isSuccess = process_request(connection, requestsLeft == 1, isClosed, nullptr);
+    bool isConnectionClosed = false, isSuccess = true;
+    for (std::size_t remainingRequestCount = keep_alive_max_count_;
+         isSuccess && !isConnectionClosed && remainingRequestCount > 0 && WaitForNextRequest(connection);
+         --remainingRequestCount)
+      isSuccess = process_request(connection, remainingRequestCount == 1, isConnectionClosed, nullptr);
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {
-    constexpr int STEP = 10;  // milliseconds between two checks whether the server has been stopped
-    for (int waited = 0; waited <= keep_alive_timeout_sec_ * 1000; waited += STEP) {
+    constexpr int CHECK_MILLISECONDS = 10;  // how often to check whether the server has been stopped
+    for (int waitedMilliseconds = 0; waitedMilliseconds <= keep_alive_timeout_sec_ * 1000;
+         waitedMilliseconds += CHECK_MILLISECONDS) {
       if (svr_sock_ == INVALID_SOCKET) return false;
-      if (connection.HasMore(STEP)) return true;
+      if (connection.WaitForData(CHECK_MILLISECONDS)) return true;
     }
     return false;
   }

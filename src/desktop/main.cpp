@@ -17,22 +17,22 @@ int main(int argumentCount, char** arguments) {
   mallopt(M_MMAP_THRESHOLD, LARGE_BLOCK_BYTES);
   mallopt(M_TRIM_THRESHOLD, 4 * LARGE_BLOCK_BYTES);
 
-  const std::string CALIBRATED = "--calibrated";
+  const std::string CALIBRATED_SWITCH = "--calibrated";
   const SimulatedTimeServer timeServer;
   const auto buildScene = [&](const RunnerOptions& options) {
     AppSettings& settings = AppSettings::Instance();
-    if (!options.Server.empty()) settings.ReplaceBackendServer(options.Server);
+    if (!options.ServerUrl.empty()) settings.ReplaceBackendServer(options.ServerUrl);
     settings.NetworkTimeHost = "127.0.0.1";
     settings.NetworkTimePort = timeServer.Port();
-    BuildApplication({.IsCalibrationUnattended = std::ranges::count(options.Switches, CALIBRATED) > 0});
+    BuildApplication({.IsCalibrationUnattended = std::ranges::count(options.Switches, CALIBRATED_SWITCH) > 0});
   };
-  const int result = RunOnPhone(
+  const int exitCode = RunOnPhone(
       argumentCount, arguments,
       {.Purpose = "The application on a simulated phone, in a window or controlled by a script.",
-       .Switches = {{CALIBRATED, "no calibration screen: the first position and the compass are used instead"}},
+       .Switches = {{CALIBRATED_SWITCH, "no calibration screen: the first position and the compass are used instead"}},
        .BuildScene = buildScene,
        .AddSensors = [](SimulatedPhone& phone) { SimulatedPositioning::AddTo(phone, &AntennaOffset); },
-       .Commands = {ExpectTruth(), ExpectDepth()}});
+       .ScriptCommands = {ExpectTruthCommand(), ExpectDepthCommand()}});
   LogentriesLog::StopSending();
-  return result;
+  return exitCode;
 }

@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// 4 bytes per pixel. The first row is at the bottom.
+// An image with 4 bytes per pixel. The first row is at the bottom.
 struct CameraFrame {
   int Width = 0;
   int Height = 0;
@@ -27,7 +27,7 @@ struct FrameView {
 class ICameraImage {
  public:
   virtual ~ICameraImage() = default;
-  // Returns the current camera image, in the screen's orientation. It is empty without permission.
+  // Returns the current camera image, in the screen's orientation. The image is empty without the camera permission.
   virtual CameraFrame Capture(int maximumWidth) = 0;
 };
 
@@ -35,7 +35,7 @@ struct SoundClip {
   int SamplesPerSecond = 44100;
   int Channels = 1;
   std::vector<float> Samples;  // -1 to 1, interleaved
-  double Seconds() const { return Samples.empty() ? 0 : double(Samples.size()) / Channels / SamplesPerSecond; }
+  double DurationSeconds() const { return Samples.empty() ? 0 : double(Samples.size()) / Channels / SamplesPerSecond; }
 };
 
 class IMicrophone {
@@ -46,7 +46,7 @@ class IMicrophone {
   // permission, and during a phone call, because some systems record silence then.
   virtual bool Start(int maximumSeconds, int samplesPerSecond) = 0;
   virtual bool IsRecording() const = 0;
-  // Returns the samples since the last call.
+  // Returns the samples that were recorded since the last call.
   virtual std::vector<float> TakeSamples() = 0;
   virtual void Stop() = 0;
 };
@@ -54,7 +54,7 @@ class IMicrophone {
 class ISpeaker {
  public:
   virtual ~ISpeaker() = default;
-  // Starts playing, and returns an id for the three methods below.
+  // Starts playing a clip. Returns the playbackId for the three methods below.
   virtual int Play(const SoundClip& clip, float volume, bool loop) = 0;
   virtual bool IsPlaying(int playbackId) const = 0;
   virtual double PositionSeconds(int playbackId) const = 0;
@@ -64,22 +64,22 @@ class ISpeaker {
 struct VideoFormat {
   int Width = 0, Height = 0;  // even numbers of pixels
   int FramesPerSecond = 30;
-  int BitsPerSecond = 0;       // 0: the phone chooses
-  double KeyFrameSeconds = 0;  // between two key frames; 0: the phone chooses
-  int SamplesPerSecond = 0;    // 0: no sound
+  int BitsPerSecond = 0;               // 0: the phone chooses
+  double SecondsBetweenKeyFrames = 0;  // time between two key frames; 0: the phone chooses
+  int SamplesPerSecond = 0;            // 0: no sound
   int Channels = 0;
 };
 
 class IVideoRecorder {
  public:
   virtual ~IVideoRecorder() = default;
-  // Starts a new MP4 file. It gets its name only when it is complete. Throws an exception with a readable text if
+  // Starts a new MP4 file, which gets its name only when it is complete. Throws an exception with a readable text if
   // recording cannot start.
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
-  virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
-  // Finishes the file on another thread, then calls onDone on the main thread. The text describes the failure. After a
-  // success it is empty.
+  virtual void AddSoundSamples(const std::vector<float>& samples, double seconds) = 0;
+  // Finishes the file on another thread, then calls onDone on the main thread. The text describes the failure. It is
+  // empty after a success.
   virtual void Finish(std::function<void(const std::string& failure)> onDone) = 0;
 };
 

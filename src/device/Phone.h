@@ -1,6 +1,6 @@
-// The phone's interfaces for the application, set at start. On a desktop, the simulator implements them. A real phone
-// needs an implementation of its own. All methods and callbacks run on the main thread, unless a comment says
-// otherwise.
+// The interfaces through which the application uses the phone. They are set at start. On a desktop, the simulator
+// implements them. A real phone needs an implementation of its own. All methods and callbacks run on the main thread,
+// unless a comment says otherwise.
 #pragma once
 
 #include <memory>
@@ -27,7 +27,7 @@ struct Phone {
   std::shared_ptr<ISpeaker> Speaker;
   std::shared_ptr<IVideoRecorder> VideoRecorder;
   std::shared_ptr<IPermissions> Permissions;
-  std::shared_ptr<IDeviceCredential> Credential;
+  std::shared_ptr<IDeviceCredential> DeviceCredential;
   std::shared_ptr<IKeyStore> KeyStore;
   std::shared_ptr<IDeepLinks> DeepLinks;
   std::shared_ptr<ISystem> System;

@@ -26,21 +26,23 @@ class IScreen {
   virtual float Density() const = 0;  // 1 at 160 dots per inch
   virtual float StatusBarHeight() const = 0;
   virtual float NavigationBarHeight() const = 0;
-  // The part of the screen that the keyboard and the bars do not cover.
-  virtual PixelRectangle VisibleFrame() const = 0;
+  // Returns the part of the screen that is not covered by the keyboard, the status bar and the navigation bar.
+  virtual PixelRectangle UncoveredArea() const = 0;
 
   virtual ScreenOrientation Orientation() const = 0;
-  // How the user holds the phone. The screen's orientation is the same, unless the application has locked it.
+  // Returns how the user holds the phone. Orientation() returns the same, unless the application has locked the
+  // orientation.
   virtual ScreenOrientation HeldOrientation() const = 0;
   virtual void LockOrientation(ScreenOrientation orientation) = 0;
   virtual void AllowEveryOrientation() = 0;
 
-  // The soft keyboard. It must never cover the whole screen in landscape. Typed text arrives in ITouches::Keys().
-  enum class KeyboardKind { Text, Number, Decimal, Email, Url };  // numbers can have a minus, and the last key is Enter
+  // The soft keyboard. In landscape, it must not cover the whole screen. ITouches::Keys() returns the typed text.
+  enum class KeyboardKind { Text, Number, Decimal, Email, Url };  // numbers can be negative. Each kind has an Enter key
   virtual void ShowKeyboard(KeyboardKind kind) = 0;
   virtual void HideKeyboard() = 0;
-  virtual bool IsKeyboardShown() const = 0;  // if the user or a phone call closes it, Keys() contains a Back
-  virtual float KeyboardHeight() const = 0;  // 0 if it is hidden. May be 0 for a floating or hardware keyboard
+  // If the user or a phone call closes the keyboard, ITouches::Keys() contains a Key::Back.
+  virtual bool IsKeyboardShown() const = 0;
+  virtual float KeyboardHeight() const = 0;  // 0 if hidden. May be 0 for a floating or hardware keyboard
 };
 
 enum class TouchPhase { Began, Moved, Still, Ended, Cancelled };
@@ -49,7 +51,7 @@ struct Touch {
   int PointerId = 0;
   TouchPhase Phase = TouchPhase::Began;
   glm::vec2 Position{0};
-  glm::vec2 Previous{0};
+  glm::vec2 PreviousPosition{0};
 };
 
 struct KeyInput {
@@ -60,10 +62,10 @@ struct KeyInput {
 class ITouches {
  public:
   virtual ~ITouches() = default;
-  // The touches and keys of this frame. Each touch ends the word that the keyboard is composing.
+  // Return the touches and keys of this frame. A touch completes the word that the keyboard is still composing.
   virtual const std::vector<Touch>& Touches() const = 0;
   virtual const std::vector<KeyInput>& Keys() const = 0;
-  virtual float WheelSteps() const = 0;  // of the mouse, on a desktop
+  virtual float WheelSteps() const = 0;  // steps of the mouse wheel, on a desktop
 };
 
 }  // namespace plom

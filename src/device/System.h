@@ -13,34 +13,35 @@
 namespace plom {
 
 // Names of the permissions: "CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
-// "READ_EXTERNAL_STORAGE". An approximate location is not enough. But some systems grant the precise one only if the
-// approximate one is requested too.
+// "READ_EXTERNAL_STORAGE". The application needs the precise location. Some systems grant the precise location only if
+// the approximate one is requested too.
 class IPermissions {
  public:
   virtual ~IPermissions() = default;
   virtual bool IsGranted(std::string_view permission) const = 0;
-  // Requests a permission by the system's dialog, if the system still shows it. The answer arrives in a later frame.
+  // Requests a permission by the system's dialog, if the system still shows this dialog. Calls onAnswer in a later
+  // frame.
   virtual void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) = 0;
   virtual void OpenSystemSettings() = 0;
 };
 
-// Asks for the PIN, pattern, password or fingerprint of the phone's lock screen, in a dialog of the system. The result
-// is -1 if the user has entered the right one.
+// Checks that the phone's owner is using it: a dialog of the system asks for the PIN, pattern, password or fingerprint
+// of the lock screen. The result is -1 if the user has entered the right one.
 class IDeviceCredential {
  public:
   virtual ~IDeviceCredential() = default;
-  virtual bool IsSecured() const = 0;  // a PIN, pattern or password is set
+  virtual bool HasScreenLock() const = 0;  // true if a PIN, pattern or password is set
   virtual bool HasEnrolledFingerprint() const = 0;
-  virtual void Confirm(const std::string& title, const std::string& description, int requestCode,
-                       std::function<void(int requestCode, int result)> onResult) = 0;
+  virtual void RequestCredential(const std::string& title, const std::string& description, int requestCode,
+                                 std::function<void(int requestCode, int result)> onResult) = 0;
 };
 
-// Keys that only this application on this phone can use.
+// Stores encryption keys that only this application on this phone can use.
 class IKeyStore {
  public:
   virtual ~IKeyStore() = default;
-  // Returns 32 random bytes, which are created at the first call and then always the same. Throws an exception with a
-  // readable text if the key store cannot be read.
+  // Returns the key with this name: 32 random bytes, which are created at the first call and stay the same. Throws an
+  // exception with a readable text if the key store cannot be read.
   virtual std::string Key(std::string_view name) = 0;
 };
 
@@ -63,7 +64,7 @@ class ISystem {
   virtual std::string Language() const = 0;  // two letters
   virtual std::filesystem::path DataFolder() const = 0;
   virtual bool IsNetworkReachable() const = 0;
-  // Only http and https are allowed. Other addresses throw.
+  // Opens an http or https address in the browser. Throws for all other addresses.
   virtual void OpenBrowser(const std::string& address) = 0;
   virtual void KeepScreenOn(bool on) = 0;
   virtual void Vibrate(double seconds) = 0;

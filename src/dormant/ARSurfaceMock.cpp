@@ -8,8 +8,8 @@
 namespace plom {
 namespace {
 
-constexpr const char* LAYER = "ARSurfaceMock";
-constexpr float MAX_METRES = 500;
+constexpr const char* LAYER_NAME = "ARSurfaceMock";
+constexpr float MAX_RAY_METRES = 500;
 
 }  // namespace
 
@@ -20,7 +20,7 @@ void ARSurfaceMock::OnCreated() {
       if (x % 2 && z % 2) continue;
       const auto quad = SceneObject::Create("Quad", &*_container);
       quad->SetPosition({x, 0, z});
-      quad->SetLayer(LayerByName(LAYER));
+      quad->SetLayer(LayerByName(LAYER_NAME));
       quad->Add<MeshRenderer>().SetSharedMesh(PlaneMesh());
       quad->Add<MeshCollider>();
     }
@@ -29,16 +29,16 @@ void ARSurfaceMock::OnCreated() {
 
 std::optional<Vector3> ARSurfaceMock::GetIntersection(const Vector3& origin, const Vector3& direction) const {
   RayHit hit;
-  if (!CastRay({origin, direction}, MAX_METRES, LayerMask(LAYER), hit)) return {};
+  if (!CastRay({origin, direction}, MAX_RAY_METRES, LayerMask(LAYER_NAME), hit)) return {};
   return hit.Point;
 }
 
 void ARSurfaceMock::OnEveryFrame() {
-  if (std::exchange(ResetHeightRequest, false)) MoveToTerrain();
-  if (std::exchange(IsHeightRequest, false)) LogFloorPosition();
+  if (std::exchange(ShouldMoveToTerrain, false)) MoveFloorToTerrain();
+  if (std::exchange(ShouldLogFloorPosition, false)) LogFloorPosition();
 }
 
-void ARSurfaceMock::MoveToTerrain() const {
+void ARSurfaceMock::MoveFloorToTerrain() const {
   if (!SceneManager) return;
   for (SceneObject* quad : _container->Children())
     quad->SetPosition(SceneManager->GetLandscape().GetSurfacePoint(quad->Position()));
@@ -48,7 +48,7 @@ void ARSurfaceMock::LogFloorPosition() {
   const auto floorPosition = GetIntersection(MainCamera().Position(), -UP);
   if (!floorPosition) return;
   WriteLog(LogKind::Warning, Format("({0:F1}, {1:F1}, {2:F1})", floorPosition->x, floorPosition->y, floorPosition->z));
-  if (!IsShowIntersection) return;
+  if (!ShouldMarkLoggedPosition) return;
   Destroy(_intersection);
   _intersection = SceneObject::Create("Intersection", &Object());
   _intersection->SetPosition(*floorPosition);

@@ -11,14 +11,14 @@ class ARSurfaceMock : public Component {
  public:
   static constexpr int GRID_SIZE = 24;  // metres from the centre to each side
 
-  Ref<ISceneManager> SceneManager;  // null: the floor stays horizontal
-  // The first two are requests: each is handled once, in the next frame.
-  bool ResetHeightRequest = false;  // moves the floor to the terrain
-  bool IsHeightRequest = false;     // logs the position of the floor below the camera
-  bool IsShowIntersection = true;   // IsHeightRequest also marks the position in the scene
+  Ref<ISceneManager> SceneManager;  // returns the terrain; null: the floor stays horizontal
+  // The first two flags request an action, which is done once, in the next frame.
+  bool ShouldMoveToTerrain = false;      // moves each tile of the floor to the height of the terrain
+  bool ShouldLogFloorPosition = false;   // logs the floor's position below the camera
+  bool ShouldMarkLoggedPosition = true;  // shows a small sphere at the logged position
 
-  // Returns the point where the ray hits the floor within 500 m, or nullopt if there is none. The floor must be
-  // visible.
+  // Returns the point where the ray hits the floor. Returns nullopt if the ray misses the floor, if the point is more
+  // than 500 m away, or if the floor is hidden.
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const;
   void Show() { _container->SetActive(true); }
   void Hide() { _container->SetActive(false); }
@@ -27,7 +27,7 @@ class ARSurfaceMock : public Component {
   void OnEveryFrame() override;
 
  private:
-  void MoveToTerrain() const;
+  void MoveFloorToTerrain() const;
   void LogFloorPosition();
 
   Ref<SceneObject> _container;

@@ -1,4 +1,4 @@
-// Base class of renderers that store an altitude for each vertex, in addition to its position.
+// Base class of renderers that store a separate altitude for each vertex.
 #pragma once
 
 #include "VertexRenderer.h"

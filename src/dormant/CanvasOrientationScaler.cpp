@@ -12,8 +12,8 @@ void CanvasOrientationScaler::OnFirstFrame() {
 
 void CanvasOrientationScaler::ChangeMatching(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  Object().Get<Canvas>()->SetScaler(ReferenceSize,
-                                    isPortrait ? PortraitMatchWidthOrHeight : LandscapeMatchWidthOrHeight);
+  Object().Get<Canvas>()->SetReferenceSize(ReferenceSize,
+                                           isPortrait ? PortraitMatchWidthOrHeight : LandscapeMatchWidthOrHeight);
 }
 
 }  // namespace plom

@@ -9,6 +9,7 @@ namespace plom {
 class CanvasOrientationScaler : public Component {
  public:
   Vector2 ReferenceSize{1080, 1920};
+  // 0 scales by the width of ReferenceSize, 1 by the height.
   float PortraitMatchWidthOrHeight = 0;
   float LandscapeMatchWidthOrHeight = 1;
 

@@ -1,5 +1,6 @@
-// The parents of placemarks and their marks, and the surfaces from which heights are measured: each for ellipsoidal
-// heights and for heights above the terrain.
+// Groups the parts of the scene for two kinds of placemarks: "Ellipsoidal" with heights above the ellipsoid, and
+// "Landscape" with heights above the terrain. Each kind has a parent object for placemarks, a parent object for their
+// projections on the ground, and a detector for points of the surface from which heights are measured.
 #pragma once
 
 #include "ISurface.h"

@@ -16,14 +16,14 @@ void SimpleFocusHandler::OnFocusExit(FocusEvent& event) {
 }
 
 void PointerHitDataProvider::OnEveryFrame() {
-  const auto* input = FindComponent<IInputSystem>();
-  if (!input) return;
-  for (const HandPointer& pointer : input->HandPointers()) {
-    if (pointer.IsNear) continue;
-    _isResultAvailable = pointer.Hit.has_value();
-    if (!pointer.Hit) continue;
-    _pointerEndPoint = pointer.Hit->WorldPoint;
-    _pointerHitObject = pointer.Hit->Target;
+  const auto* inputSystem = FindComponent<IInputSystem>();
+  if (!inputSystem) return;
+  for (const HandPointer& handPointer : inputSystem->HandPointers()) {
+    if (handPointer.IsTouchingObject) continue;
+    _isPointingAtObject = handPointer.Hit.has_value();
+    if (!handPointer.Hit) continue;
+    _pointerEndPoint = handPointer.Hit->WorldPoint;
+    _pointerHitObject = handPointer.Hit->HitObject;
   }
 }
 
@@ -43,21 +43,21 @@ void CanvasTooltipController::FocusOff() {
 }
 
 void ColliderResizer::OnEveryFrame() {
-  const auto* rect = Object().Get<RectTransform>();
-  const Vector2 size = rect ? rect->Size() : Vector2(Object().LocalScale());
+  const auto* rectangle = Object().Get<RectTransform>();
+  const Vector2 size = rectangle ? rectangle->Size() : Vector2(Object().LocalScale());
   Object().Get<BoxCollider>()->Size = Vector3(size, Z);
 }
 
 void OnStartObjectSpawner::Respawn() const {
   const SceneObject& camera = Camera::Main()->Object();
-  Vector3 direction = camera.Forward();
-  if (SetNormalizedDirection) direction.y = 0;
-  const float distance = std::max(DistanceToCamera, MINIMUM_DISTANCE);
-  Object().SetPosition(camera.Position() + direction * distance + UP * HeightOffset);
+  Vector3 viewDirection = camera.Forward();
+  if (SetNormalizedDirection) viewDirection.y = 0;
+  const float distance = std::max(DistanceToCamera, MIN_DISTANCE_TO_CAMERA);
+  Object().SetPosition(camera.Position() + viewDirection * distance + UP * HeightOffset);
   if (!FacingToUser) return;
-  Vector3 fromCamera = Object().Position() - camera.Position();
-  if (SetNormalizedDirection) fromCamera.y = 0;
-  Object().SetRotation(LookRotation(fromCamera));
+  Vector3 directionFromCamera = Object().Position() - camera.Position();
+  if (SetNormalizedDirection) directionFromCamera.y = 0;
+  Object().SetRotation(LookRotation(directionFromCamera));
 }
 
 void PressableButtonUIWrapper::OnCreated() {
@@ -80,19 +80,19 @@ void PressableButtonUIWrapper::SetEnabled(bool state) const {
 }
 
 void PressableButtonWithNonPersistentBorder::OnCreated() {
-  _plateMaterial = HighlightPlateImage->CustomMaterial();
+  _plateMaterial = PlateImage->CustomMaterial();
   Show(false);
 }
 
-void PressableButtonWithNonPersistentBorder::ChangeFocus(FocusEvent& event, bool hasFocus) {
-  if (event.IsUsed) return;
+void PressableButtonWithNonPersistentBorder::HandleFocusChange(FocusEvent& event, bool hasFocus) {
+  if (event.IsHandled) return;
   Show(hasFocus);
   (hasFocus ? OnButtonFocusEnter : OnButtonFocusExit).Invoke();
-  event.IsUsed = true;
+  event.IsHandled = true;
 }
 
 void PressableButtonWithNonPersistentBorder::Show(bool hasFocus) const {
-  if (_plateMaterial) HighlightPlateImage->SetCustomMaterial(hasFocus ? _plateMaterial : DefaultStateMaterial);
+  if (_plateMaterial) PlateImage->SetCustomMaterial(hasFocus ? _plateMaterial : DefaultStateMaterial);
   if (SeeItSayItLabel) SeeItSayItLabel->SetActive(hasFocus);
 }
 

@@ -1,4 +1,4 @@
-// Small components that react to the user's focus, or that are in the scene in front of the user.
+// Small components for objects that the user looks at or points at, such as buttons and tooltips.
 #pragma once
 
 #include <functional>
@@ -30,22 +30,23 @@ class TextColorizer : public Component {
   }
 };
 
-// Finds the point of the scene at which a tracked hand points from a distance. All instances share one result. With
-// several hands, it is that of the last one.
+// Finds the point of the scene at which a hand points from a distance. All instances share this point. Hands that touch
+// an object are ignored. If several other hands are tracked, the last one in the list counts.
 class PointerHitDataProvider : public Component {
  public:
-  static bool IsResultAvailable() { return _isResultAvailable; }
+  static bool IsResultAvailable() { return _isPointingAtObject; }  // true if the hand points at an object
   static const Vector3& PointerEndPoint() { return _pointerEndPoint; }
   static const Ref<SceneObject>& PointerHitObject() { return _pointerHitObject; }
   void OnEveryFrame() override;
 
  private:
-  inline static bool _isResultAvailable = false;
+  inline static bool _isPointingAtObject = false;
   inline static Vector3 _pointerEndPoint{0};
   inline static Ref<SceneObject> _pointerHitObject;
 };
 
-// Shows a text beside the pointer, one second after FocusOn().
+// One second after FocusOn(), shows a text beside the point at which the user's hand points. Needs a
+// PointerHitDataProvider in the scene.
 class CanvasTooltipController : public Component {
  public:
   static constexpr double TOOLTIP_DELAY = 1;  // seconds
@@ -66,14 +67,14 @@ class ColliderResizer : public Component {
 // Moves the object in front of the user when it first appears.
 class OnStartObjectSpawner : public Component {
  public:
-  static constexpr float MINIMUM_DISTANCE = 1;  // metres
-  bool FacingToUser = true, SetNormalizedDirection = true;
-  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;  // metres
+  static constexpr float MIN_DISTANCE_TO_CAMERA = 1;        // metres; replaces a smaller DistanceToCamera
+  bool FacingToUser = true, SetNormalizedDirection = true;  // SetNormalizedDirection ignores the camera's tilt
+  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;      // metres
   void Respawn() const;
   void OnFirstFrame() override { Respawn(); }
 };
 
-// Changes the material of a button's background if the button is disabled.
+// Shows the background of a disabled button in another colour.
 class PressableButtonUIWrapper : public Component {
  public:
   Colour DisabledButtonColor{0.5f, 0.5f, 0.5f, 1};
@@ -88,21 +89,21 @@ class PressableButtonUIWrapper : public Component {
   MaterialPtr _defaultButtonMaterial, _disabledButtonMaterial;
 };
 
-// A button whose plate and label are visible only while it has the focus.
+// A button that has a highlighted plate and a visible label only while it has the focus.
 class PressableButtonWithNonPersistentBorder : public Component {
  public:
-  Ref<Graphic> HighlightPlateImage;
+  Ref<Graphic> PlateImage;
   MaterialPtr DefaultStateMaterial;
   Ref<SceneObject> SeeItSayItLabel;
   Event<> OnButtonFocusEnter, OnButtonFocusExit;
 
-  void OnFocusEnter(FocusEvent& event) { ChangeFocus(event, true); }
-  void OnFocusExit(FocusEvent& event) { ChangeFocus(event, false); }
+  void OnFocusEnter(FocusEvent& event) { HandleFocusChange(event, true); }
+  void OnFocusExit(FocusEvent& event) { HandleFocusChange(event, false); }
   void OnCreated() override;
   void OnDisabled() override { Show(false); }
 
  private:
-  void ChangeFocus(FocusEvent& event, bool hasFocus);
+  void HandleFocusChange(FocusEvent& event, bool hasFocus);
   void Show(bool hasFocus) const;
   MaterialPtr _plateMaterial;
 };

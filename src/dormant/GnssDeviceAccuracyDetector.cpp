@@ -11,14 +11,15 @@ GnssDeviceAccuracyDetector::GnssDeviceAccuracyDetector(std::shared_ptr<Companies
   ThrowIfEmpty(host, "host");
 }
 
-std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& name) {
-  if (name.empty()) throw std::invalid_argument("name shouldn't be empty.");
-  if (const auto cached = _accuracy->find(name); cached != _accuracy->end()) return cached->second;
-  auto request = AsTask(_apiClient->GetGnssDeviceAccuracy(name));
-  request.ContinueWith([name, accuracies = _accuracy](const Task<double>& response) {
-    if (!response.IsFaulted() && !response.IsCanceled()) accuracies->insert_or_assign(name, response.Result());
+std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& modelName) {
+  if (modelName.empty()) throw std::invalid_argument("name shouldn't be empty.");
+  if (const auto cachedAccuracy = _accuracy->find(modelName); cachedAccuracy != _accuracy->end())
+    return cachedAccuracy->second;
+  auto accuracyTask = AsTask(_apiClient->GetGnssDeviceAccuracy(modelName));
+  accuracyTask.ContinueWith([modelName, accuracies = _accuracy](const Task<double>& response) {
+    if (!response.IsFaulted() && !response.IsCanceled()) accuracies->insert_or_assign(modelName, response.Result());
   });
-  RunCoroutine(request, *_host);
+  RunCoroutine(accuracyTask, *_host);
   return {};
 }
 

@@ -14,7 +14,7 @@ class GnssDeviceAccuracyDetector : public IGnssDeviceAccuracyDetector {
   GnssDeviceAccuracyDetector(std::shared_ptr<CompaniesApiClient> apiClient, Component* host);
 
   // Returns nullopt until the backend has returned the accuracy. Throws std::invalid_argument if the name is empty.
-  std::optional<double> GetAccuracy(const std::string& name) override;
+  std::optional<double> GetAccuracy(const std::string& modelName) override;
 
  private:
   using AccuraciesByModel = std::map<std::string, std::optional<double>>;

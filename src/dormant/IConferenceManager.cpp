@@ -9,7 +9,7 @@ std::string TextOf(const Vector3& v) { return Format("({0:F1}, {1:F1}, {2:F1})",
 std::string TextOf(const Quaternion& q) { return Format("({0:F1}, {1:F1}, {2:F1}, {3:F1})", q.x, q.y, q.z, q.w); }
 
 template <class T, class Describe>
-std::string Joined(const std::vector<T>& entries, Describe describe) {
+std::string JoinDescriptions(const std::vector<T>& entries, Describe describe) {
   std::vector<std::string> texts;
   for (const T& entry : entries) texts.emplace_back(describe(entry));
   return Join(texts, "/");
@@ -31,14 +31,14 @@ std::string ToText(const Cube3DInitialStateDto& state) {
 }
 
 std::string ToText(const ConferenceStateDto& state) {
-  const auto describe = [](const ParticipantDto& participant) {
+  const auto describeParticipant = [](const ParticipantDto& participant) {
     return Format("{0}({1}|{2}|{3}|{4})", participant.Name, participant.GeoCoordinate, participant.Azimuth,
                   TextOf(participant.ConferenceRelatedPosition), TextOf(participant.ConferenceRelatedRotation));
   };
   return Format("ConferenceName {0}, MapGeoCoordinates {1}, RoomId {2}, CreatorUserId {3}, ", state.ConferenceName,
                 state.MapGeoPosition, state.RoomId, state.CreatorUserId) +
          Format("CreatorUserName {0}, Participants {1}, ", state.CreatorUserName,
-                Joined(state.Participants, describe)) +
+                JoinDescriptions(state.Participants, describeParticipant)) +
          Format(
              "CreatorWifiPointMacAddress {0}, CreatorWifiPointName {1}, MapPosition {2}, MapRotation {3}, "
              "MapScale {4},",
@@ -46,7 +46,7 @@ std::string ToText(const ConferenceStateDto& state) {
              TextOf(state.MapLocalRotation), TextOf(state.MapLocalScale)) +
          Format("SelectedPlacemark {0}, ", state.SelectedPlacemark ? ToText(*state.SelectedPlacemark) : "") +
          Format("EnabledMapOptions {0}, MapZoomMeters {1},",
-                Joined(state.EnabledMapOptions, [](MapLayerDto layer) { return std::string(ToText(layer)); }),
+                JoinDescriptions(state.EnabledMapOptions, [](MapLayerDto layer) { return std::string(ToText(layer)); }),
                 state.MapZoomMeters) +
          Format("Cube3DGeoCoordinates {0}, Cube3DZoomMeters {1}, Cube3DInitialState {2}.", state.Cube3DGeoCoordinates,
                 state.Cube3DZoom, state.Cube3DInitialState ? ToText(*state.Cube3DInitialState) : "");

@@ -1,4 +1,4 @@
-// Sessions in which several users see the same map or the same cube of the scene. There is no service for this yet, so
+// Conferences, in which several users see the same map or the same 3D cube. There is no conference service yet, so
 // ConferenceManagerStub does nothing.
 #pragma once
 
@@ -109,10 +109,10 @@ class ConferenceManagerStub : public Component, public IConferenceManager {
   void StartServerAsync(const CompanyViewModel&) override {}
   Routine StartConference(const GeoCoordinate&, float, const std::vector<MapLayerDto>&, SceneObject&, SceneObject&,
                           const std::optional<PlacemarkIdDto>&) override {
-    return Nothing();
+    return DoNothing();
   }
-  Routine JoinConference(SceneObject&, SceneObject&) override { return Nothing(); }
-  Routine LeaveConference() override { return Nothing(); }
+  Routine JoinConference(SceneObject&, SceneObject&) override { return DoNothing(); }
+  Routine LeaveConference() override { return DoNothing(); }
   void LeaveConferenceAsync() override {}
   void NotifyThatPlacemarkIsSelected(const PlacemarkIdDto&) override {}
   void NotifyThatPlacemarkDeselected() override {}
@@ -125,7 +125,7 @@ class ConferenceManagerStub : public Component, public IConferenceManager {
   void NotifyThat3DCubeDisabled() override {}
 
  private:
-  static Routine Nothing() { co_yield NextFrame{}; }
+  static Routine DoNothing() { co_yield NextFrame{}; }
 };
 
 }  // namespace plom

@@ -8,8 +8,8 @@ constexpr auto CANCELED = AuthenticationStatus::Canceled, SUCCEEDED = Authentica
 
 struct ErrorMeaning {
   LAErrorCode Error;
-  bool IsError;  // false: a warning
-  const char* Text;
+  bool IsLoggedAsError;  // false: logged as a warning
+  const char* LogText;
   bool HasDescription;
   std::optional<AuthenticationStatus> Status;  // nullopt: the user can still try the passcode
 };
@@ -36,15 +36,16 @@ constexpr ErrorMeaning ERROR_MEANINGS[]{
 
 }  // namespace
 
-std::optional<AuthenticationStatus> StatusAfter(LAErrorCode error, LAPolicy policy, const std::string& description,
-                                                ILog& log) {
-  for (const ErrorMeaning& meaning : ERROR_MEANINGS) {
-    if (meaning.Error != error) continue;
-    const std::string text = meaning.Text + (meaning.HasDescription ? " DESCRIPTION: " + description : "");
-    meaning.IsError ? log.LogError(text) : log.LogWarning(text);
-    if (meaning.Status || policy == LAPolicy::deviceOwnerAuthenticationWithBiometrics) return meaning.Status;
+std::optional<AuthenticationStatus> StatusAfterError(LAErrorCode error, LAPolicy policy, const std::string& description,
+                                                     ILog& log) {
+  for (const ErrorMeaning& errorMeaning : ERROR_MEANINGS) {
+    if (errorMeaning.Error != error) continue;
+    const std::string logText =
+        errorMeaning.LogText + (errorMeaning.HasDescription ? " DESCRIPTION: " + description : "");
+    errorMeaning.IsLoggedAsError ? log.LogError(logText) : log.LogWarning(logText);
+    if (errorMeaning.Status || policy == LAPolicy::deviceOwnerAuthenticationWithBiometrics) return errorMeaning.Status;
   }
-  return CANCELED;  // for unknown errors, and if the passcode did not work either
+  return CANCELED;  // the error is unknown, or the user could already enter the passcode
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Converts the error codes of an iPhone's screen lock.
+// Converts the error codes of an iPhone's screen lock to AuthenticationStatus.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// The values are those of the phone's system.
+// The phone's operating system defines these numbers.
 enum class LAPolicy { deviceOwnerAuthenticationWithBiometrics = 1, deviceOwnerAuthentication = 2 };
 enum class LAErrorCode {
   authenticationFailed = -1,
@@ -24,9 +24,9 @@ enum class LAErrorCode {
   notInteractive = -1004
 };
 
-// Returns the status after this error, or nullopt if the user must authenticate again, with
-// LAPolicy::deviceOwnerAuthentication, which accepts the passcode. Logs the reason.
-std::optional<AuthenticationStatus> StatusAfter(LAErrorCode error, LAPolicy policy, const std::string& description,
-                                                ILog& log);
+// Returns the status that results from the error, and logs the error if its code is known. Returns nullopt if the user
+// can still enter the passcode: in this case, authenticate again with LAPolicy::deviceOwnerAuthentication.
+std::optional<AuthenticationStatus> StatusAfterError(LAErrorCode error, LAPolicy policy, const std::string& description,
+                                                     ILog& log);
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Events from focus, speech and hands. A phone has only its pointer, which Focusable converts to focus. A device with
-// other inputs needs an IInputSystem in its scene.
+// Input by focus, speech and hands. A device with speech or hand input needs an IInputSystem in its scene. A phone
+// needs none: Focusable creates focus events from touches and other pointers.
 #pragma once
 
 #include <optional>
@@ -12,12 +12,12 @@ namespace plom {
 
 struct FocusEvent {
   Ref<SceneObject> NewFocusedObject, PreviousFocusedObject;
-  bool IsUsed = false;
+  bool IsHandled = false;
 };
 
 struct SpeechEvent {
   std::string Keyword;
-  bool IsUsed = false;
+  bool IsHandled = false;
 };
 
 class ISpeechHandler {
@@ -27,15 +27,15 @@ class ISpeechHandler {
 };
 
 struct HandPointer {
-  bool IsNear = false;            // the hand touches the object
-  std::optional<PointerHit> Hit;  // nullopt if it hits nothing
+  bool IsTouchingObject = false;
+  std::optional<PointerHit> Hit;  // nullopt: the hand points at no object
 };
 
 class IInputSystem {
  public:
   virtual ~IInputSystem() = default;
-  virtual void RegisterHandler(ISpeechHandler& handler) = 0;
-  virtual void UnregisterHandler(ISpeechHandler& handler) = 0;
+  virtual void RegisterSpeechHandler(ISpeechHandler& handler) = 0;
+  virtual void UnregisterSpeechHandler(ISpeechHandler& handler) = 0;
   virtual std::vector<HandPointer> HandPointers() const = 0;  // of all tracked hands
 };
 

@@ -13,12 +13,16 @@ constexpr std::string_view SPEECH_COMMAND = "Select", CLICKER_CLIP_NAME = "Click
 }
 
 void Focusable::OnCreated() {
-  auto& tracker = Object().GetOrAdd<PointerTracker>();
-  tracker.Over.AddListener(this, [this](const PointerEvent& pointer) { OnFocusEnter({pointer.Hit.Target, {}}); });
-  tracker.Out.AddListener(this, [this](const PointerEvent& pointer) { OnFocusExit({{}, pointer.Hit.Target}); });
+  auto& pointerTracker = Object().GetOrAdd<PointerTracker>();
+  pointerTracker.PointerEntered.AddListener(this, [this](const PointerEvent& pointer) {
+    OnFocusEnter({pointer.Hit.HitObject, {}});
+  });
+  pointerTracker.PointerLeft.AddListener(this, [this](const PointerEvent& pointer) {
+    OnFocusExit({{}, pointer.Hit.HitObject});
+  });
 }
 
-void Focusable::ChangeFocus(const FocusEvent& event, bool hasFocus) {
+void Focusable::HandleFocusChange(const FocusEvent& event, bool hasFocus) {
   OnBeforeFocusChanged.Invoke();
   NewFocusedObject = event.NewFocusedObject;
   PreviousFocusedObject = event.PreviousFocusedObject;
@@ -46,19 +50,19 @@ void BaseInteractableButton::OnCreated() {
 
 void BaseInteractableButton::Click() {
   if (!IsActiveAndEnabled() || !_isInteractable) return;
-  if (auto* sounds = FindComponent<AudioClipsManager>()) sounds->PlayAudioClip(CLICKER_CLIP_NAME);
-  ShowPressed();
+  if (auto* audioClips = FindComponent<AudioClipsManager>()) audioClips->PlayAudioClip(CLICKER_CLIP_NAME);
+  FlashPressedColour();
   OnClick.Invoke();
 }
 
 void BaseInteractableButton::OnSpeechKeywordRecognized(SpeechEvent& event) {
   if (!IsActiveAndEnabled() || !EqualsIgnoreCase(event.Keyword, SPEECH_COMMAND)) return;
-  ShowPressed();
+  FlashPressedColour();
   OnClick.Invoke();
-  event.IsUsed = true;
+  event.IsHandled = true;
 }
 
-void BaseInteractableButton::ShowPressed() {
+void BaseInteractableButton::FlashPressedColour() {
   UpdateButtonState(ButtonState::Pressed);
   StartTimer("flash", HighlightingTime, [this] {
     UpdateButtonState(FocusableComponent->HasFocus() ? ButtonState::Highlighted : ButtonState::Normal);
@@ -75,25 +79,25 @@ void BaseInteractableButton::UpdateButtonState(ButtonState newState) {
   if (IsAlwaysHighlighted()) newState = ButtonState::Highlighted;
   if (!_isInteractable) newState = ButtonState::Disabled;
   const std::array<Colour, 4> colours{NormalColor, HighlightedColor, PressedColor, DisabledColor};
-  const auto index = static_cast<std::size_t>(newState);
-  if (index >= colours.size()) throw std::invalid_argument("newState");
-  TargetGraphic->SetTint(colours[index]);
+  const auto stateIndex = static_cast<std::size_t>(newState);
+  if (stateIndex >= colours.size()) throw std::invalid_argument("newState");
+  TargetGraphic->SetTint(colours[stateIndex]);
   for (const auto& icon : AdditionalIcons) icon->SetTint(_isInteractable ? IconColor : DisabledIconColor);
   if (BorderComponent) BorderComponent->UpdateBorderState(_isInteractable);
 }
 
 void SimpleInteractableButton::UpdateButtonWidth(float width) const {
-  RectTransform& rect = RectOf(TargetGraphic->Object());
-  rect.SetSizeDelta({width, rect.SizeDelta().y});
+  RectTransform& rectangle = RectOf(TargetGraphic->Object());
+  rectangle.SetSizeDelta({width, rectangle.SizeDelta().y});
 }
 
 void SimpleInteractableButton::UpdateButtonHeight(float height) const {
-  RectTransform& rect = RectOf(TargetGraphic->Object());
-  rect.SetSizeDelta({rect.SizeDelta().x, height});
+  RectTransform& rectangle = RectOf(TargetGraphic->Object());
+  rectangle.SetSizeDelta({rectangle.SizeDelta().x, height});
 }
 
 void HighlightableButton::SetHighlightingState(bool isAlwaysHighlighted) {
-  _isHighlighting = isAlwaysHighlighted;
+  _isAlwaysHighlighted = isAlwaysHighlighted;
   UpdateButtonState(ButtonState::Normal);
 }
 

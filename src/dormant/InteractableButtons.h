@@ -14,13 +14,13 @@ class Focusable : public Component {
   Event<> OnFocusEnterEvent, OnFocusExitEvent, OnBeforeFocusChanged, OnFocusChange;
 
   bool HasFocus() const { return _hasFocus; }
-  void OnFocusEnter(const FocusEvent& event) { ChangeFocus(event, true); }
-  void OnFocusExit(const FocusEvent& event) { ChangeFocus(event, false); }
+  void OnFocusEnter(const FocusEvent& event) { HandleFocusChange(event, true); }
+  void OnFocusExit(const FocusEvent& event) { HandleFocusChange(event, false); }
 
   void OnCreated() override;
 
  private:
-  void ChangeFocus(const FocusEvent& event, bool hasFocus);
+  void HandleFocusChange(const FocusEvent& event, bool hasFocus);
   bool _hasFocus = false;
 };
 
@@ -81,7 +81,7 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
   virtual bool IsAlwaysHighlighted() const { return false; }
 
  private:
-  void ShowPressed();
+  void FlashPressedColour();
   bool _isInteractable = true;
 };
 
@@ -93,14 +93,14 @@ class SimpleInteractableButton : public BaseInteractableButton {
 
 class HighlightableButton : public BaseInteractableButton, public IHighlightableButton {
  public:
-  bool IsHighlighting() const override { return _isHighlighting; }
+  bool IsHighlighting() const override { return _isAlwaysHighlighted; }
   void SetHighlightingState(bool isAlwaysHighlighted) override;
 
  protected:
-  bool IsAlwaysHighlighted() const override { return _isHighlighting; }
+  bool IsAlwaysHighlighted() const override { return _isAlwaysHighlighted; }
 
  private:
-  bool _isHighlighting = false;
+  bool _isAlwaysHighlighted = false;
 };
 
 class FullInteractableButton : public HighlightableButton {

@@ -30,7 +30,7 @@ class KeyChainStorage {
   void Save(const std::string& key, const T& data) const {
     _keychain->Set(key, ToJson(data));
   }
-  // Returns nullopt if there is no value, or if it has another type, which is logged.
+  // Returns nullopt if there is no value. If the value has another type, logs the error and returns nullopt, too.
   template <class T>
   std::optional<T> Load(const std::string& key) const {
     const std::string json = _keychain->Get(key);

@@ -14,12 +14,13 @@ LatencyCompensation::LatencyCompensation(std::shared_ptr<const ITimeMachine> tim
 
 GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                                           const Vector3& cameraPosition) const {
-  const auto poseThen = _timeMachine->GetPositionAndRotationAtTime(time);
-  if (!poseThen) return coordinateAtSpecifiedTime;
-  const float rootYaw = ToEuler(_sceneRootPose->GetSceneRootGlobalRotation()).y;
-  const Vector3 movement = FromEuler({0, -rootYaw, 0}) * (cameraPosition - poseThen->Position);
-  return coordinateAtSpecifiedTime +
-         GpsUtils::ConvertMetersToGeodetic(movement.z, movement.x, movement.y, coordinateAtSpecifiedTime.Latitude);
+  const auto cameraPoseAtTime = _timeMachine->GetPositionAndRotationAtTime(time);
+  if (!cameraPoseAtTime) return coordinateAtSpecifiedTime;
+  const float sceneYaw = ToEuler(_sceneRootPose->GetSceneRootGlobalRotation()).y;
+  const Vector3 cameraMovement = FromEuler({0, -sceneYaw, 0}) * (cameraPosition - cameraPoseAtTime->Position);
+  return coordinateAtSpecifiedTime + GpsUtils::ConvertMetersToGeodetic(cameraMovement.z, cameraMovement.x,
+                                                                       cameraMovement.y,
+                                                                       coordinateAtSpecifiedTime.Latitude);
 }
 
 GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime,

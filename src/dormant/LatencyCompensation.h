@@ -1,5 +1,4 @@
-// Corrects a position from a moment ago by the movement of the camera since then. Uses the current rotation of the
-// scene.
+// Calculates the user's current position from an older position, by adding the camera's movement since that time.
 #pragma once
 
 #include "GnssData.h"
@@ -14,11 +13,12 @@ class LatencyCompensation {
   // Throws std::invalid_argument if an argument is null.
   LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene);
 
-  // Returns the coordinate unchanged if the camera's position at that time is unknown. cameraPosition must come from
-  // TrackingWatch::PositionWithoutJumps().
+  // Adds the camera's movement since this time to the coordinate. Returns the coordinate unchanged if the camera's
+  // position at this time is unknown. cameraPosition is the current result of TrackingWatch::PositionWithoutJumps().
   GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                        const Vector3& cameraPosition) const;
-  // Like the function above, for a fix. If the fix has no time, its position is returned unchanged.
+  // Adds the camera's movement since the fix to the position of the fix. Returns this position unchanged if the fix has
+  // no time, or if the camera's position at that time is unknown.
   GeoCoordinate CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime, const Vector3& cameraPosition) const;
 
  private:

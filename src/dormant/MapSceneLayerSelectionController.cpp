@@ -9,9 +9,11 @@ namespace plom {
 namespace {
 
 constexpr std::string_view COMPANY_WITH_SECTIONS = "dunhaven";
-constexpr std::array GEOLOGY_LAYERS{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
+constexpr std::array GEOLOGY_LAYER_NAMES{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
 
-bool IsNameOf(const std::string& label, const char* layer) { return label == ToUpperForUser(layer); }
+bool IsSameName(const std::string& upperCaseName, const char* layerName) {
+  return upperCaseName == ToUpperForUser(layerName);
+}
 
 }  // namespace
 
@@ -27,39 +29,40 @@ void MapSceneLayerSelectionController::OnFirstFrame() {
 }
 
 void MapSceneLayerSelectionController::PlaceButtons() {
-  const SceneLayersOptions& options = _sceneLayersManager->GetSceneLayersOptions();
-  std::vector<Guid> ids = options.SceneLayers(_layersGroup);
-  if (_layersGroup == LayersGroup::All) ids.insert(ids.begin(), Guid());
-  const std::vector<Guid>& activeLayers = options.ActiveSceneLayers(_layersGroup);
-  for (const Guid& id : ids) {
-    const std::string name = ToUpperForUser(_sceneLayersManager->GetLayerNameById(id));
-    FullInteractableButton& button = Template(ContainerFor(name));
-    button.OnClick.AddListener(this, [this, id] { ButtonClicked(id); });
-    button.SetHighlightingState(std::ranges::count(activeLayers, id) > 0);
-    button.SetButtonName(name);
-    _buttons.emplace_back(id, &button);
+  const SceneLayersOptions& layersOptions = _sceneLayersManager->GetSceneLayersOptions();
+  std::vector<Guid> layerIds = layersOptions.SceneLayers(_layersGroup);
+  if (_layersGroup == LayersGroup::All) layerIds.insert(layerIds.begin(), Guid());
+  const std::vector<Guid>& activeLayers = layersOptions.ActiveSceneLayers(_layersGroup);
+  for (const Guid& layerId : layerIds) {
+    const std::string upperCaseName = ToUpperForUser(_sceneLayersManager->GetLayerNameById(layerId));
+    FullInteractableButton& button = Template(ShowButtonContainer(upperCaseName));
+    button.OnClick.AddListener(this, [this, layerId] { ButtonClicked(layerId); });
+    button.SetHighlightingState(std::ranges::count(activeLayers, layerId) > 0);
+    button.SetButtonName(upperCaseName);
+    _buttons.emplace_back(layerId, &button);
   }
   ButtonsInitializationDone.Invoke();
 }
 
-SceneObject& MapSceneLayerSelectionController::ContainerFor(const std::string& label) const {
+SceneObject& MapSceneLayerSelectionController::ShowButtonContainer(const std::string& upperCaseName) const {
   if (!EqualsIgnoreCase(ExecutionContext::Instance().ActiveCompany()->Slug, COMPANY_WITH_SECTIONS))
     return *ButtonContainer;
-  const auto showChild = [this](std::string_view part) {
-    SceneObject* object = Object().FindChild(part);
-    if (object) object->SetActive(true);
-    return object;
+  const auto showAndReturnChild = [this](std::string_view childName) {
+    SceneObject* child = Object().FindChild(childName);
+    if (child) child->SetActive(true);
+    return child;
   };
-  SceneObject* section = nullptr;
-  showChild("TextWrapper1");
-  if (IsNameOf(label, "Fracs")) {
-    showChild("TextWrapper2");
-    section = showChild("FracSectionContainer");
-  } else if (std::ranges::any_of(GEOLOGY_LAYERS, [&](const char* layer) { return IsNameOf(label, layer); })) {
-    showChild("TextWrapper3");
-    section = showChild("GeologySectionContainer");
+  SceneObject* sectionContainer = nullptr;
+  showAndReturnChild("TextWrapper1");
+  if (IsSameName(upperCaseName, "Fracs")) {
+    showAndReturnChild("TextWrapper2");
+    sectionContainer = showAndReturnChild("FracSectionContainer");
+  } else if (std::ranges::any_of(GEOLOGY_LAYER_NAMES,
+                                 [&](const char* layerName) { return IsSameName(upperCaseName, layerName); })) {
+    showAndReturnChild("TextWrapper3");
+    sectionContainer = showAndReturnChild("GeologySectionContainer");
   }
-  return section ? *section : *ButtonContainer;
+  return sectionContainer ? *sectionContainer : *ButtonContainer;
 }
 
 void MapSceneLayerSelectionController::ToggleLayerButton(const Guid& layerId) {

@@ -1,5 +1,5 @@
-// A panel in the scene with a button for each layer of a group. For one company, the buttons of some layers are in
-// separate sections, "FracSectionContainer" and "GeologySectionContainer", each below the heading in its "TextWrapper".
+// A panel in the scene with a button for each layer of a group. For the company in COMPANY_WITH_SECTIONS, the buttons
+// of some layers are in two separate sections, "FracSectionContainer" and "GeologySectionContainer".
 #pragma once
 
 #include <functional>
@@ -14,20 +14,22 @@ class MapSceneLayerSelectionController : public Component {
   using ButtonTemplate = std::function<FullInteractableButton&(SceneObject& parent)>;
   Event<> ButtonsInitializationDone;
   Event<const Guid&> OnLayerToggled;
-  Event<> OnLayerSelectionToggled;
+  Event<> OnLayerSelectionToggled;  // Done() has activated the selected layers
   ButtonTemplate Template;
   Ref<SceneObject> ButtonContainer;
 
   void Init(const Ref<ISceneLayersManager>& sceneLayersManager, LayersGroup layersGroup);
   void ButtonClicked(const Guid& layerId) { OnLayerToggled.Invoke(layerId); }
   void ToggleLayerButton(const Guid& layerId);
-  void Done();  // selects the layers whose buttons are highlighted
+  void Done();  // activates the layers whose buttons are highlighted
 
   void OnFirstFrame() override;
 
  private:
   void PlaceButtons();
-  SceneObject& ContainerFor(const std::string& label) const;
+  // Returns the parent object for a layer's button. If the company has sections, shows the button's section and
+  // heading.
+  SceneObject& ShowButtonContainer(const std::string& upperCaseName) const;
   Ref<ISceneLayersManager> _sceneLayersManager;
   LayersGroup _layersGroup = LayersGroup::All;
   std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;

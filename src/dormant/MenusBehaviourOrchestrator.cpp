@@ -9,22 +9,22 @@ void MenusBehaviourOrchestrator::ShowMenu(MenuType menuType) {
   if (menuType == MenuType::CompaniesSelection)
     return WriteLog(LogKind::Warning,
                     "This method doesn`t support call company menu, use ShowCompanySelection() method isntead");
-  const auto found = Templates.find(menuType);
-  if (found == Templates.end() || !found->second)
+  const auto menuTemplate = Templates.find(menuType);
+  if (menuTemplate == Templates.end() || !menuTemplate->second)
     return WriteLog(LogKind::Warning, "Requested menu " + std::string(ToText(menuType)) + " is not initialized");
   CheckIfNeedDisablePreviousMenu();
-  _openMenu = Instantiate(found->second, ToText(menuType));
-  AddToRoot(*_openMenu);
-  _openMenuType = menuType;
+  _shownMenu = Instantiate(menuTemplate->second, ToText(menuType));
+  AddToRoot(*_shownMenu);
+  _shownMenuType = menuType;
 }
 
 void MenusBehaviourOrchestrator::ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                                                       const Ref<CompanyLogoProvider>& companyLogoProvider) {
   CheckIfNeedDisablePreviousMenu();
-  _openMenu =
+  _shownMenu =
       &CompanySelectionMenuFactory::CreateMenu(canAddNewCompany, isCloseButtonShouldBeActive, companyLogoProvider)
            ->Object();
-  _openMenuType = MenuType::CompaniesSelection;
+  _shownMenuType = MenuType::CompaniesSelection;
 }
 
 void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
@@ -32,9 +32,9 @@ void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
 }
 
 void MenusBehaviourOrchestrator::CheckIfNeedDisablePreviousMenu() {
-  if (_openMenu) Destroy(_openMenu);
-  _openMenu = nullptr;
-  _openMenuType = MenuType::None;
+  if (_shownMenu) Destroy(_shownMenu);
+  _shownMenu = nullptr;
+  _shownMenuType = MenuType::None;
 }
 
 }  // namespace plom

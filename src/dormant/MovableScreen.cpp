@@ -24,27 +24,28 @@ void MovableScreen::MoveScreenToDefaultPosition() {
 }
 
 Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) {
-  return MoveAboveKeyboard(this, std::move(field), paddings);
+  return MoveFieldAboveKeyboard(this, std::move(field), paddings);
 }
 
-Routine MovableScreen::MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
+Routine MovableScreen::MoveFieldAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
   constexpr double KEYBOARD_OPENING_SECONDS = 1;
   screen->ResetScreenMovement();
   screen->_currentDirection = MovingDirection::Up;
   co_yield Seconds{KEYBOARD_OPENING_SECONDS};
   const int keyboardHeight = ScreenKeyboard::GetKeyboardHeight(true);
   WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboardHeight));
-  const float requiredHeight = field->ScreenRectangle().Size().y + static_cast<float>(keyboardHeight) + paddings;
-  const float height = PivotPixelY(*field);
-  if (height < requiredHeight) RunCoroutine(AsTask(Animate(screen, requiredHeight - height)), *screen);
+  const float requiredFieldY = field->ScreenRectangle().Size().y + static_cast<float>(keyboardHeight) + paddings;
+  const float fieldY = PivotPixelY(*field);
+  if (fieldY < requiredFieldY) RunCoroutine(AsTask(AnimateObjectsUpwards(screen, requiredFieldY - fieldY)), *screen);
 }
 
-Routine MovableScreen::Animate(Ref<MovableScreen> screen, float pixels) {
+Routine MovableScreen::AnimateObjectsUpwards(Ref<MovableScreen> screen, float distancePixels) {
   for (float progress = 0; progress < 1;) {
-    const float step =
+    const float progressStep =
         std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - progress);
-    progress += step;
-    for (const auto& rectangle : screen->ScreenObjectsToMove) MoveByPixels(*rectangle, pixels * step);
+    progress += progressStep;
+    for (const auto& rectangle : screen->ScreenObjectsToMove)
+      MoveRectUpByPixels(*rectangle, distancePixels * progressStep);
     co_yield NextFrame{};
     if (screen->_currentDirection != MovingDirection::Up) {
       screen->ResetScreenMovement();

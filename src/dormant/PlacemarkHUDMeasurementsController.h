@@ -1,5 +1,5 @@
-// Moves two texts to where positions of the scene appear on the screen. If a position is not visible, its text stays
-// where it was.
+// Moves the texts of a distance and a depth on the screen to the measured positions of the scene. If a measured
+// position is not visible, its text does not move.
 #pragma once
 
 #include "Graphics2d.h"
@@ -12,11 +12,13 @@ class PlacemarkHUDMeasurementsController : public Component {
  public:
   static constexpr Vector3 DefaultDistanceTextPosition{25, 40, 0}, DefaultDepthTextPosition{50, 0, 0};
   Ref<TextGraphic> DistanceText, DepthText;
-  Ref<RectTransform> SizeTransform;  // as large as the screen; the texts' positions are relative to it
+  Ref<RectTransform> SizeTransform;  // covers the screen; text positions are relative to its centre
   Vector3 DistanceTextWorldPosition{0}, DepthTextWorldPosition{0};
 
+  // These functions move the texts on the screen to their world positions.
   void TranslateDistanceText();
   void TranslateDepthText();
+  // These functions return the default position if the world position was not visible.
   const Vector3& DistanceTextPosition() const { return _distanceTextPosition; }
   const Vector3& DepthTextPosition() const { return _depthTextPosition; }
 

@@ -10,13 +10,13 @@ PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataView
     WriteException(std::invalid_argument("Value cannot be null: placemarkFullData"));
     return placemark;
   }
-  PlacemarkDataViewModel& commonPart = *placemark;
-  commonPart = *placemarkFullData;
-  const PlacemarkDataViewModel defaults;
-  commonPart.IsAltitudeFieldValue = defaults.IsAltitudeFieldValue;
-  commonPart.HasLayerAttachments = defaults.HasLayerAttachments;
-  commonPart.LabelConfiguration = defaults.LabelConfiguration;
-  commonPart.FeatureLayerConfigurationId = defaults.FeatureLayerConfigurationId;
+  PlacemarkDataViewModel& commonData = *placemark;
+  commonData = *placemarkFullData;
+  const PlacemarkDataViewModel defaultData;
+  commonData.IsAltitudeFieldValue = defaultData.IsAltitudeFieldValue;
+  commonData.HasLayerAttachments = defaultData.HasLayerAttachments;
+  commonData.LabelConfiguration = defaultData.LabelConfiguration;
+  commonData.FeatureLayerConfigurationId = defaultData.FeatureLayerConfigurationId;
   return placemark;
 }
 

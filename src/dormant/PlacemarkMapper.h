@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Geometry, lists and type data are shared, not copied. If the argument is null, logs an error and returns an empty
+// Both records share the geometry and the type data. If the argument is null, logs an error and returns an empty
 // record.
 PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataViewModel* placemarkFullData);
 

@@ -18,8 +18,8 @@ void RectButton::OnCreated() {
   RectOf(_border->Object()).SetSizeDelta(Vector2(Width, Height) + BorderSize);
   RectOf(_button->Object()).SetSizeDelta({Width, Height});
   _button->Object().GetOrAdd<PointerGesture>().Pressed.AddListener(this, [this](const PointerEvent&) {
-    auto* sounds = _button->IsInteractable() ? FindComponent<AudioClipsManager>() : nullptr;
-    if (sounds) sounds->PlayAudioClip("Clicker");
+    auto* audioClips = _button->IsInteractable() ? FindComponent<AudioClipsManager>() : nullptr;
+    if (audioClips) audioClips->PlayAudioClip("Clicker");
   });
 }
 
@@ -31,21 +31,21 @@ void RectButton::ResetColors() {
 }
 
 void RectButton::OnEnabled() {
-  if (auto* input = FindComponent<IInputSystem>()) input->RegisterHandler(*this);
+  if (auto* inputSystem = FindComponent<IInputSystem>()) inputSystem->RegisterSpeechHandler(*this);
 }
 
 void RectButton::OnDisabled() {
-  if (auto* input = FindComponent<IInputSystem>()) input->UnregisterHandler(*this);
+  if (auto* inputSystem = FindComponent<IInputSystem>()) inputSystem->UnregisterSpeechHandler(*this);
 }
 
 void RectButton::OnEveryFrame() {
-  const bool isEnabled = _button->IsInteractable();
+  const bool isInteractable = _button->IsInteractable();
   const auto setColour = [](const auto& graphic, Colour colour) {
     if (graphic && graphic->Tint() != colour) graphic->SetTint(colour);
   };
-  setColour(_icon, isEnabled ? IconColor : DisabledIconColor);
-  setColour(_text, isEnabled ? IconColor : DisabledIconColor);
-  setColour(_border, isEnabled ? BorderColor : DisabledBorderColor);
+  setColour(_icon, isInteractable ? IconColor : DisabledIconColor);
+  setColour(_text, isInteractable ? IconColor : DisabledIconColor);
+  setColour(_border, isInteractable ? BorderColor : DisabledBorderColor);
 }
 
 void RectButton::ChangeButtonName(const std::string& text) const {

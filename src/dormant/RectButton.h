@@ -1,4 +1,4 @@
-// A button with a border. It needs the children "Border" and "Button", and the latter an "Icon" and a text.
+// A button with a border. Its object needs the children "Border", "Button" and "Button/Icon", and a text.
 #pragma once
 
 #include "Button.h"

@@ -1,5 +1,5 @@
 // Attaches scene objects to positions that the phone's tracking stores. No phone supports this yet, so the
-// implementations here do nothing.
+// implementations in this file do nothing.
 #pragma once
 
 #include "Describe.h"

@@ -9,32 +9,33 @@ void Scrollable::OnCreated() {
 }
 
 void Scrollable::ScrollToDirection(int direction) {
-  if (IsStepping()) return;
+  if (IsStepRunning()) return;
   constexpr std::array<Vector3, 4> DIRECTIONS{{{0, 0, -1}, {-1, 0, 0}, {0, 0, 1}, {1, 0, 0}}};
-  const bool isValid = direction >= 0 && direction < static_cast<int>(DIRECTIONS.size());
-  _stepStart = ScrollableObject->LocalPosition();
-  _stepTarget =
-      _stepStart +
-      (isValid ? Object().LocalRotation() * DIRECTIONS[static_cast<std::size_t>(direction)] : Vector3(0)) * ButtonSpeed;
+  const bool isDirectionValid = direction >= 0 && direction < static_cast<int>(DIRECTIONS.size());
+  _stepStartPosition = ScrollableObject->LocalPosition();
+  _stepTargetPosition =
+      _stepStartPosition +
+      (isDirectionValid ? Object().LocalRotation() * DIRECTIONS[static_cast<std::size_t>(direction)] : Vector3(0)) *
+          ButtonSpeed;
   _stepProgress = 0;
 }
 
 void Scrollable::OnEveryFrame() {
-  if (!IsStepping()) return;
+  if (!IsStepRunning()) return;
   _stepProgress = std::min(1.0, _stepProgress + CurrentClock().FrameDelta() / ButtonDuration);
-  OnObjectScrollingEvent.Invoke(glm::mix(_stepStart, _stepTarget, static_cast<float>(_stepProgress)));
-  if (!IsStepping()) OnScrollFinished.Invoke();
+  OnObjectScrollingEvent.Invoke(glm::mix(_stepStartPosition, _stepTargetPosition, static_cast<float>(_stepProgress)));
+  if (!IsStepRunning()) OnScrollFinished.Invoke();
 }
 
 void Scrollable::Move(const Vector3& worldShift) {
-  if (IsStepping() || !IsEnabled()) return;
-  Vector3 shift = ScrollableObject->ToLocal(worldShift);
-  shift.y = 0;
-  OnObjectScrollingEvent.Invoke(ScrollableObject->LocalPosition() + shift * Speed);
+  if (IsStepRunning() || !IsEnabled()) return;
+  Vector3 localShift = ScrollableObject->ToLocal(worldShift);
+  localShift.y = 0;
+  OnObjectScrollingEvent.Invoke(ScrollableObject->LocalPosition() + localShift * Speed);
 }
 
 void Scrollable::OnTouchCompleted() {
-  if (!IsStepping() && IsEnabled()) OnScrollFinished.Invoke();
+  if (!IsStepRunning() && IsEnabled()) OnScrollFinished.Invoke();
 }
 
 }  // namespace plom

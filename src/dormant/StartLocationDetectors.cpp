@@ -15,13 +15,13 @@ namespace plom {
 namespace {
 
 // Shows the loading overlay as long as this object exists.
-class Overlay {
+class LoadingOverlay {
  public:
-  explicit Overlay(Ref<ILoaderController> loader) : _loader(std::move(loader)) { _loader->ShowLoader(); }
-  ~Overlay() {
+  explicit LoadingOverlay(Ref<ILoaderController> loader) : _loader(std::move(loader)) { _loader->ShowLoader(); }
+  ~LoadingOverlay() {
     if (_loader) _loader->HideLoader();
   }
-  Overlay(const Overlay&) = delete;
+  LoadingOverlay(const LoadingOverlay&) = delete;
 
  private:
   const Ref<ILoaderController> _loader;
@@ -43,22 +43,22 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
 }
 
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
-  constexpr double ACCURACY_TRESHOLD = 200;  // metres; less accurate positions are not used
+  constexpr double ACCURACY_TRESHOLD = 200;  // metres; less accurate fixes are not used
   constexpr double CHECK_INTERVAL_SECONDS = 0.5;
-  std::optional<DetectedLocation> foundLocation;
-  bool hasDetectionEnded = false;
-  const auto locationSubscription =
+  std::optional<DetectedLocation> gnssLocation;
+  bool hasGnssDetectionEnded = false;
+  const auto gnssLocationSubscription =
       _gnssLocationDetector->OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
-        foundLocation = location;
-        hasDetectionEnded = true;
+        gnssLocation = location;
+        hasGnssDetectionEnded = true;
       });
-  const auto failureSubscription =
-      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasDetectionEnded = true; });
+  const auto gnssFailureSubscription =
+      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasGnssDetectionEnded = true; });
   co_yield _gnssLocationDetector->StartDetection(companySlug);
-  while (!hasDetectionEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
+  while (!hasGnssDetectionEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
   _gnssLocationDetector->StopDetection();
-  if (foundLocation && foundLocation->Accuracy && *foundLocation->Accuracy <= ACCURACY_TRESHOLD) {
-    OnLocationDetected.Invoke(*foundLocation);
+  if (gnssLocation && gnssLocation->Accuracy && *gnssLocation->Accuracy <= ACCURACY_TRESHOLD) {
+    OnLocationDetected.Invoke(*gnssLocation);
     co_return;
   }
   const auto defaultLocationSubscription = _defaultLocationDetector->OnLocationDetected.Subscribe(
@@ -74,7 +74,7 @@ GnssLocationDetector::GnssLocationDetector(ILoaderController* loaderController) 
 }
 
 Routine GnssLocationDetector::StartDetection(std::string) {
-  const Overlay overlay(_loaderController);
+  const LoadingOverlay overlay(_loaderController);
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   if (fix.IsValid())
     OnLocationDetected.Invoke({ToGeoCoordinate(fix), ExecutionContext::Instance().ActiveCompany()->DefaultZoom,
@@ -91,16 +91,16 @@ DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderContro
 }
 
 Routine DefaultLocationDetector::StartDetection(std::string) {
-  const Overlay overlay(_loaderController);
-  const ExecutionContext& session = ExecutionContext::Instance();
-  const auto companyRequest =
-      AsTask(_companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
-  co_yield companyRequest.Run();
-  if (companyRequest.IsFaulted()) {
-    OnDetectionFailure.Invoke(ErrorReason(companyRequest.Exception()));
+  const LoadingOverlay overlay(_loaderController);
+  const ExecutionContext& sessionProperties = ExecutionContext::Instance();
+  const auto companyTask = AsTask(_companiesApiClient.GetCompany(sessionProperties.ActiveCompany()->Slug,
+                                                                 sessionProperties.ActiveCompanyTeamSlug()));
+  co_yield companyTask.Run();
+  if (companyTask.IsFaulted()) {
+    OnDetectionFailure.Invoke(ErrorReason(companyTask.Exception()));
     co_return;
   }
-  const CompanyPtr company = companyRequest.Result();
+  const CompanyPtr company = companyTask.Result();
   OnLocationDetected.Invoke({GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude), company->DefaultZoom,
                              GetAccuracyFromZoom(company->DefaultZoom)});
 }
@@ -112,29 +112,30 @@ int DefaultLocationDetector::GetAccuracyFromZoom(int zoom) {
 }
 
 WiFiLocationDetector::WiFiLocationDetector(ILoaderController* loaderController, std::shared_ptr<WiFiScanner> scanner)
-    : _loaderController(loaderController), _scanner(std::move(scanner)) {
+    : _loaderController(loaderController), _wiFiScanner(std::move(scanner)) {
   ThrowIfEmpty(_loaderController, "loaderController");
-  ThrowIfEmpty(_scanner, "scanner");
+  ThrowIfEmpty(_wiFiScanner, "scanner");
 }
 
 Routine WiFiLocationDetector::StartDetection(std::string) {
   using Points = std::vector<WiFiAccessPoint>;
-  const Overlay overlay(_loaderController);
-  const auto scan = AsTask(AsyncDecorator<Points>(
-      [scanner = _scanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
-  co_yield scan.Run();
-  if (scan.IsFaulted() || scan.Result().empty()) {
-    OnDetectionFailure.Invoke(scan.IsFaulted() ? ErrorReason(scan.Exception()) : ErrorReason("No points found"));
+  const LoadingOverlay overlay(_loaderController);
+  const auto wiFiScanTask = AsTask(AsyncDecorator<Points>(
+      [scanner = _wiFiScanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
+  co_yield wiFiScanTask.Run();
+  if (wiFiScanTask.IsFaulted() || wiFiScanTask.Result().empty()) {
+    OnDetectionFailure.Invoke(wiFiScanTask.IsFaulted() ? ErrorReason(wiFiScanTask.Exception())
+                                                       : ErrorReason("No points found"));
     co_return;
   }
-  const auto locationRequest = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scan.Result()));
-  co_yield locationRequest.Run();
-  if (!locationRequest.IsFaulted()) {
-    OnLocationDetected.Invoke(locationRequest.Result());
+  const auto locationTask = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(wiFiScanTask.Result()));
+  co_yield locationTask.Run();
+  if (!locationTask.IsFaulted()) {
+    OnLocationDetected.Invoke(locationTask.Result());
     co_return;
   }
-  OnDetectionFailure.Invoke(ErrorReason(locationRequest.Exception()));
-  WriteLog(LogKind::Warning, MessageOf(locationRequest.Exception()));
+  OnDetectionFailure.Invoke(ErrorReason(locationTask.Exception()));
+  WriteLog(LogKind::Warning, MessageOf(locationTask.Exception()));
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Find a first position for the user before any calibration: from the current fix, from the company's default or from
-// Wi-Fi.
+// Detectors of the user's first position, before any calibration: from the current fix, from the company's default
+// position or from Wi-Fi.
 #pragma once
 
 #include "ApiClient.h"
@@ -10,8 +10,8 @@
 
 namespace plom {
 
-// Each detection ends with one of the two events. The detectors except CombinedLocationDetector show the loading
-// overlay during the detection. A detector must exist until its routine has ended.
+// Each detection ends with OnLocationDetected or OnDetectionFailure. All detectors except CombinedLocationDetector show
+// the loading overlay during the detection. A detector must exist until its routine has ended.
 class ILocationDetector {
  public:
   virtual ~ILocationDetector() = default;
@@ -49,7 +49,7 @@ class DefaultLocationDetector : public ILocationDetector {
  public:
   explicit DefaultLocationDetector(ILoaderController* loaderController);
   Routine StartDetection(std::string companySlug) override;
-  // Returns half the width of the ground, in metres, that a map image of 640 pixels shows.
+  // Returns half the width of the area that a map image of 640 pixels shows at the equator, in metres.
   static int GetAccuracyFromZoom(int zoom);
 
  private:
@@ -74,7 +74,7 @@ class WiFiLocationDetector : public ILocationDetector {
 
  private:
   const Ref<ILoaderController> _loaderController;
-  const std::shared_ptr<WiFiScanner> _scanner;
+  const std::shared_ptr<WiFiScanner> _wiFiScanner;
 };
 
 }  // namespace plom

@@ -6,14 +6,14 @@ namespace plom {
 
 void SurfacePositionLoader::Init(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                  const GeoCoordinate& coordinate) {
-  StartRoutine(MoveToGeoid(std::move(geoidUndulationDetector), coordinate));
+  StartRoutine(LowerObjectByUndulation(std::move(geoidUndulationDetector), coordinate));
 }
 
-Routine SurfacePositionLoader::MoveToGeoid(std::shared_ptr<IGeoidUndulationDetector> detector,
-                                           GeoCoordinate coordinate) {
-  const auto undulation = AsTask(detector->DetectUndulation(coordinate));
-  co_yield undulation.Run();
-  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(undulation.Result()));
+Routine SurfacePositionLoader::LowerObjectByUndulation(std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                       GeoCoordinate coordinate) {
+  const auto undulationTask = AsTask(detector->DetectUndulation(coordinate));
+  co_yield undulationTask.Run();
+  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(undulationTask.Result()));
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// Moves its object down from the ellipsoid to the geoid, when the geoid undulation at its position has been determined.
+// Lowers its object by the geoid undulation at a coordinate. This converts a height above the ellipsoid to a height
+// above sea level.
 #pragma once
 
 #include <memory>
@@ -13,7 +14,7 @@ class SurfacePositionLoader : public Component {
   void Init(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, const GeoCoordinate& coordinate);
 
  private:
-  Routine MoveToGeoid(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
+  Routine LowerObjectByUndulation(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
 };
 
 }  // namespace plom

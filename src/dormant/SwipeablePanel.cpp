@@ -8,7 +8,7 @@ namespace {
 constexpr float SHOW_BUTTON_WIDTH = 60;
 constexpr float HIDE_BUTTON_WIDTH = 64;
 
-Routine PlaceContent(Ref<RectTransform> content, float height) {
+Routine MoveContentToBottom(Ref<RectTransform> content, float height) {
   co_yield EndOfFrame{};
   // Moves the content to the bottom edge of its parent, and sets its height.
   content->SetAnchors({content->AnchorMin().x, 0}, {content->AnchorMax().x, 0});
@@ -19,31 +19,31 @@ Routine PlaceContent(Ref<RectTransform> content, float height) {
 }  // namespace
 
 void SwipeablePanel::OnFirstFrame() {
-  // Runs the routine at once, without waiting for the end of the frame: SwitchState(false) below would end a started
+  // Sets the height at once instead of at the end of the frame, because SwitchState(false) below would stop a waiting
   // routine.
   if (ContentHeightInPixels)
-    for (Routine routine = SetContentHeightInPixels(*ContentHeightInPixels); routine.Step();) {
+    for (Routine heightRoutine = SetContentHeightInPixels(*ContentHeightInPixels); heightRoutine.Step();) {
     }
   _showButton = AddPanelButton(ShowButtonTemplate, "ShowButton", {SHOW_BUTTON_WIDTH, SHOW_BUTTON_HEIGHT},
                                &SwipeablePanel::ShowButtonClicked);
   AddPanelButton(HideButtonTemplate, "HideButton", {HIDE_BUTTON_WIDTH, HIDE_BUTTON_HEIGHT},
                  &SwipeablePanel::HideButtonClicked);
   if (CloseButton) CloseButton->Clicked.AddListener(this, &SwipeablePanel::HideButtonClicked);
-  auto& flick = Content->Add<FlickGesture>();
-  flick.Allowed = SwipeDirection;
-  flick.Flicked.AddListener(this, [this](const Vector2& pixels, double) {
+  auto& flickGesture = Content->Add<FlickGesture>();
+  flickGesture.AllowedDirection = SwipeDirection;
+  flickGesture.Flicked.AddListener(this, [this](const Vector2& pixels, double) {
     if (ActivateSwipes && pixels.y < 0) SwitchState(false);
   });
   SwitchState(IsShown);
 }
 
 Ref<Button> SwipeablePanel::AddPanelButton(const ButtonTemplate& createButton, const char* name, const Vector2& size,
-                                           void (SwipeablePanel::*clicked)()) {
+                                           void (SwipeablePanel::*onClicked)()) {
   if (!createButton) return nullptr;
   Button& button = createButton(*Content);
   button.Object().SetName(name);
   button.Object().SetAsLastSibling();
-  button.Clicked.AddListener(this, clicked);
+  button.Clicked.AddListener(this, onClicked);
   const Vector2 topCentre(0.5f, 1);
   RectOf(button.Object())
       .SetPivot(topCentre)
@@ -61,7 +61,8 @@ void SwipeablePanel::SwitchState(bool show) {
 }
 
 Routine SwipeablePanel::SetContentHeightInPixels(int height) {
-  return PlaceContent(&RectOf(*Content), static_cast<float>(height + (ShowButtonTemplate ? SHOW_BUTTON_HEIGHT : 0)));
+  return MoveContentToBottom(&RectOf(*Content),
+                             static_cast<float>(height + (ShowButtonTemplate ? SHOW_BUTTON_HEIGHT : 0)));
 }
 
 }  // namespace plom

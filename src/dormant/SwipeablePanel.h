@@ -1,4 +1,4 @@
-// A panel that a button shows, and that the user hides with a downward flick.
+// A panel that the user hides with a downward flick or a button.
 #pragma once
 
 #include <functional>
@@ -20,12 +20,12 @@ class SwipeablePanel : public Component {
   ButtonTemplate ShowButtonTemplate, HideButtonTemplate;  // optional
   Ref<SceneObject> Content;
   bool IsShown = true;
-  bool ActivateSwipes = true;
+  bool ActivateSwipes = true;  // if false, a flick does not hide the panel
   FlickGesture::Direction SwipeDirection = FlickGesture::Direction::Vertical;
-  Ref<Button> CloseButton;  // optional
-  std::optional<int> ContentHeightInPixels;
+  Ref<Button> CloseButton;                   // optional
+  std::optional<int> ContentHeightInPixels;  // canvas units, without the show button
 
-  void SwitchState(bool show);
+  void SwitchState(bool show);  // shows or hides the panel
   Routine SetContentHeightInPixels(int height);
   void ShowButtonClicked() { SwitchState(true); }
   void HideButtonClicked() { SwitchState(false); }
@@ -34,7 +34,7 @@ class SwipeablePanel : public Component {
 
  private:
   Ref<Button> AddPanelButton(const ButtonTemplate& createButton, const char* name, const Vector2& size,
-                             void (SwipeablePanel::*clicked)());
+                             void (SwipeablePanel::*onClicked)());
 
   Ref<Button> _showButton;
 };

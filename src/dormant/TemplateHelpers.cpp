@@ -11,16 +11,16 @@ void DistanceMeasurer::OnEveryFrame() {
 }
 
 void FixedScale::OnEveryFrame() {
-  const Vector3 fixedScale = ExpectedScale / ParentTransform->LocalScale();
-  Vector3 scale = Object().LocalScale();
+  const Vector3 compensatingScale = ExpectedScale / ParentTransform->LocalScale();
+  Vector3 objectScale = Object().LocalScale();
   switch (FixedScaleForAxis) {
-    case Axis::None: scale = fixedScale; break;
-    case Axis::X: scale.x = fixedScale.x; break;
-    case Axis::Y: scale.y = fixedScale.y; break;
-    case Axis::Z: scale.z = fixedScale.z; break;
+    case Axis::None: objectScale = compensatingScale; break;
+    case Axis::X: objectScale.x = compensatingScale.x; break;
+    case Axis::Y: objectScale.y = compensatingScale.y; break;
+    case Axis::Z: objectScale.z = compensatingScale.z; break;
     default: throw std::out_of_range("FixedScaleForAxis names no axis.");
   }
-  Object().SetLocalScale(scale);
+  Object().SetLocalScale(objectScale);
 }
 
 }  // namespace plom

@@ -21,7 +21,7 @@ class FixedScale : public Component {
 
   float ExpectedScale = 1;
   Ref<SceneObject> ParentTransform;
-  Axis FixedScaleForAxis = Axis::None;  // None: all three axes
+  Axis FixedScaleForAxis = Axis::None;  // keeps the size only along this axis; None: along all axes
 
   void OnEveryFrame() override;
 };

@@ -1,4 +1,5 @@
-// Components that describe their object, for use in templates, and a record of a direction.
+// Small components for templates of scene objects. Most of them only describe their object, for example by the
+// permission that a button needs.
 #pragma once
 
 #include "Culture.h"
@@ -14,14 +15,14 @@ struct PermissionMarker : Component {
   Permission ButtonPermissionType = Permission::AttributeChanges;
 };
 
-// Stores which type of bubble its object is.
+// Stores which type of info bubble its object is.
 struct InfoBubbleDataContainer : Component {
   InfoBubbleState BubbleType = InfoBubbleState::SceneToolsBubble;
   PlacemarkInfoBubbleAdapter* BubbleInstance() const { return Object().Get<PlacemarkInfoBubbleAdapter>(); }
 };
 
-// The displays on which an object is useful: a phone's opaque display, or a transparent one through which the user sees
-// the surroundings.
+// Stores for which displays an object is made: for a phone's opaque display, or for a transparent display through which
+// the user sees the surroundings.
 struct DisplayDependentObjectActivator : Component {
   bool OpaqueDisplay = true, TransparentDisplay = false;
 };
@@ -29,7 +30,7 @@ struct DisplayDependentObjectActivator : Component {
 // Shows the value of a slider as text.
 struct SliderValueToText : Component {
   void SetText(const Slider& slider) const {
-    Object().Get<TextGraphic>()->SetText(NumberForUser(slider.Value(), 0, 2));
+    Object().Get<TextGraphic>()->SetText(FormatNumberForUser(slider.Value(), 0, 2));
   }
 };
 

@@ -1,4 +1,4 @@
-// Displays of the position's accuracy.
+// A page of the gallery with the bubbles that show the accuracy of positions.
 #pragma once
 
 #include "SceneObject.h"

@@ -12,17 +12,17 @@ namespace {
 class ToastsPage : public Component {
  public:
   void OnFirstFrame() override {
-    auto& toasts = *Object().GetInChildren<NotificationManager>();
-    const auto show = [&](NotificationType type, const char* language, const char* term) {
+    auto& notificationManager = *Object().GetInChildren<NotificationManager>();
+    const auto showToast = [&](NotificationType type, const char* language, const char* term) {
       SetLanguage(language);
-      toasts.ShowNotificationPermanent(type, Localise(term));
+      notificationManager.ShowNotificationPermanent(type, Localise(term));
     };
-    show(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
-    show(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
-    show(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
-    show(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
+    showToast(NotificationType::Info, "en", "SystemMessages/retrieving_gis_data");
+    showToast(NotificationType::Success, "ja", "SystemMessages/placemark_creation_successfully");
+    showToast(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
+    showToast(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
     SetLanguage("en");
-    toasts.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
+    notificationManager.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
   }
 };
 
@@ -34,10 +34,10 @@ class LoaderPage : public Component {
 }  // namespace
 
 void BuildToastsPage(SceneObject& root) {
-  root.Add<Canvas>().SetScaler({400, 800}, 0.5f);
-  SceneObject& belowMenu = AddRectangle(root, "BelowMenu");
-  RectOf(belowMenu).Stretch(0, 0, 0, 30);
-  BuildNotificationArea(AddRectangle(belowMenu, "Notifications"));
+  root.Add<Canvas>().SetReferenceSize({400, 800}, 0.5f);
+  SceneObject& areaBelowMenu = AddRectangle(root, "BelowMenu");
+  RectOf(areaBelowMenu).FillParent(0, 0, 0, 30);
+  BuildNotificationArea(AddRectangle(areaBelowMenu, "Notifications"));
   root.Add<ToastsPage>();
 }
 

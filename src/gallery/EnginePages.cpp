@@ -21,25 +21,25 @@ MeshRenderer& AddShape(SceneObject& root, const char* name, MeshPtr mesh, const 
 }
 
 void AddWorldText(SceneObject& root, const char* text, const Vector3& position, float size) {
-  auto& sign = SceneObject::Create("Text", &root)->Add<TextRenderer>();
-  sign.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
-  sign.SetText(text);
-  sign.Object().SetLocalPosition(position);
+  auto& textRenderer = SceneObject::Create("Text", &root)->Add<TextRenderer>();
+  textRenderer.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Tint = WHITE, .Wrap = false});
+  textRenderer.SetText(text);
+  textRenderer.Object().SetLocalPosition(position);
 }
 
-TexturePtr Dashes() {
-  Image image(32, 4, CLEAR);
+TexturePtr CreateDashTexture() {
+  Image image(32, 4, TRANSPARENT);
   for (int x = 0; x < 20; ++x)
-    for (int y = 0; y < 4; ++y) image.Set(x, y, WHITE);
+    for (int y = 0; y < 4; ++y) image.SetPixel(x, y, WHITE);
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
 
 SceneObject& AddPanel(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler({400, 800}, 0.5f);
+  canvas.SetReferenceSize({400, 800}, 0.5f);
   auto& panel = AddImage(root, "Panel", WHITE.WithAlpha(0.92f));
   panel.SetSprite(RoundedSprite(12));
-  RectOf(panel.Object()).Stretch(20, 20, 20, 40);
+  RectOf(panel.Object()).FillParent(20, 20, 20, 40);
   return panel.Object();
 }
 
@@ -57,14 +57,14 @@ void BuildScenePage(SceneObject& root) {
   AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {1.6f, 1, 1.5f})
       .OwnMaterial()
       .SetRenderQueue(QUEUE_TRANSPARENT);
-  auto& line = SceneObject::Create("Band", &root)->Add<LineRenderer>();
-  line.UseWorldSpace = false;
-  line.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
-  line.StartWidth = line.EndWidth = 0.15f;
-  line.StartColour = line.EndColour = {1, 0.85f, 0, 1};
-  line.TextureFit = LineRenderer::TextureMode::Tile;
-  line.Object().SetLocalEuler({0, 0, 0});
-  line.OwnMaterial().SetMainTexture(Dashes());
+  auto& dashedLine = SceneObject::Create("Band", &root)->Add<LineRenderer>();
+  dashedLine.UseWorldSpace = false;
+  dashedLine.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
+  dashedLine.StartWidth = dashedLine.EndWidth = 0.15f;
+  dashedLine.StartColour = dashedLine.EndColour = {1, 0.85f, 0, 1};
+  dashedLine.TextureFit = LineRenderer::TextureMode::Tile;
+  dashedLine.Object().SetLocalEuler({0, 0, 0});
+  dashedLine.OwnMaterial().SetMainTexture(CreateDashTexture());
   auto& sprite = SceneObject::Create("Sprite", &root)->Add<SpriteRenderer>();
   sprite.Sprite = DiscSprite().Image;
   sprite.Tint = {0.9f, 0.1f, 0.4f, 1};
@@ -77,40 +77,40 @@ void BuildScenePage(SceneObject& root) {
 }
 
 void BuildWidgetsPage(SceneObject& root) {
-  auto& scroll = AddScrollView(AddPanel(root), "Scroll");
-  scroll.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  RectOf(scroll.Object()).Stretch(0, 8, 0, 8);
-  SceneObject& panel = scroll.Content->Object();
-  auto& list = *panel.Get<ListLayout>();
-  list.Inside = {20, 20, 12, 12};
-  list.Spacing = 12;
-  AddText(panel, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
-  AddText(panel, "Texts",
+  auto& scrollView = AddScrollView(AddPanel(root), "Scroll");
+  scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  RectOf(scrollView.Object()).FillParent(0, 8, 0, 8);
+  SceneObject& scrollContent = scrollView.Content->Object();
+  auto& listLayout = *scrollContent.Get<ListLayout>();
+  listLayout.InnerPadding = {20, 20, 12, 12};
+  listLayout.Spacing = 12;
+  AddText(scrollContent, "Title", "Widgets", {.Size = 26, .Style = FontStyle::Bold, .Tint = TEXT_COLOUR});
+  AddText(scrollContent, "Texts",
           "Русский текст, 日本語の文章。 A longer text that wraps at the end of its line and goes on below.",
           {.Size = 17, .Tint = HINT_COLOUR});
-  AddButton(panel, "Button", "Button");
-  AddButton(panel, "Disabled", "Switched off").SetInteractable(false);
-  AddToggle(panel, "Toggle", "A choice that is on").SetOnSilently(true);
-  AddSlider(panel, "Slider").SetValueSilently(0.4f);
-  AddDropdown(panel, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
-  AddInputField(panel, "Field", "Type here");
-  auto& clock = AddImage(panel, "Radial", ACCENT_COLOUR);
-  clock.SetSprite(DiscSprite());
-  clock.SetPreserveAspect(true);
-  clock.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);
-  clock.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
+  AddButton(scrollContent, "Button", "Button");
+  AddButton(scrollContent, "Disabled", "Switched off").SetInteractable(false);
+  AddToggle(scrollContent, "Toggle", "A choice that is on").SetOnSilently(true);
+  AddSlider(scrollContent, "Slider").SetValueSilently(0.4f);
+  AddDropdown(scrollContent, "Dropdown", {"Water", "Sewer", "Gas", "Electricity"});
+  AddInputField(scrollContent, "Field", "Type here");
+  auto& radialImage = AddImage(scrollContent, "Radial", ACCENT_COLOUR);
+  radialImage.SetSprite(DiscSprite());
+  radialImage.SetPreserveAspect(true);
+  radialImage.SetFill(ImageGraphic::FillMethod::Radial, 0.7f);
+  radialImage.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
 }
 
 void BuildListPage(SceneObject& root) {
   SceneObject& panel = AddPanel(root);
-  auto& scroll = AddScrollView(panel, "List");
-  RectOf(scroll.Object()).Stretch(12, 12, 12, 12);
+  auto& scrollView = AddScrollView(panel, "List");
+  RectOf(scrollView.Object()).FillParent(12, 12, 12, 12);
   for (int i = 1; i <= 40; ++i) {
-    auto& row = AddImage(scroll.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
+    auto& row = AddImage(scrollView.Content->Object(), "Row", i % 2 ? WHITE : FIELD_COLOUR);
     row.Object().Add<LayoutElement>().PreferredSize = {-1, 48};
     auto& text = AddText(row.Object(), "Text", "Row " + std::to_string(i),
                          {.Size = 18, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-    RectOf(text.Object()).Stretch(16, 0, 16, 0);
+    RectOf(text.Object()).FillParent(16, 0, 16, 0);
   }
 }
 

@@ -1,4 +1,5 @@
-// Shows the demo site in all display modes of the scene. Each button at the lower edge switches to the next value.
+// Shows the demo site in all display modes of the scene. Each button at the lower edge switches one option to its
+// next value.
 #pragma once
 
 #include "SceneObject.h"

@@ -1,4 +1,4 @@
-// Shows all shapes of point objects side by side.
+// Shows the shapes of point objects side by side, except ManholeSymmetric and ManholeAsymmetric.
 #pragma once
 
 #include "SceneObject.h"

@@ -1,5 +1,5 @@
 // Shows widgets and scene objects of the application, on one page for each topic. The buttons at the top edge open the
-// pages. Scripts tap /Pages/Bar/NAME.
+// pages. Scripts open a page by a tap on the object /Pages/Bar/NAME.
 #include "ArSession.h"
 #include "Camera.h"
 #include "GalleryPages.h"
@@ -14,60 +14,61 @@ using namespace plom;
 
 class Gallery : public Component {
  public:
-  void Open(const std::string& name) {
+  void OpenPage(const std::string& name) {
     for (const GalleryPage& page : GalleryPages())
       if (page.Name == name) {
-        DestroyNow(_page);
-        _page = Instantiate(page.Build, "Page");
+        DestroyNow(_shownPage);
+        _shownPage = Instantiate(page.Build, "Page");
       }
   }
 
   // Moves the camera like the phone, so that the scene matches the camera image.
   void OnEveryFrame() override {
-    const Pose pose = CurrentPhone().Ar->CameraPose();
-    Object().SetPosition(pose.Position);
-    Object().SetRotation(pose.Rotation);
-    const Vector2 size = ScreenSize();
-    Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(size.x / size.y, 0.1f, 1000);
+    const Pose cameraPose = CurrentPhone().Ar->CameraPose();
+    Object().SetPosition(cameraPose.Position);
+    Object().SetRotation(cameraPose.Rotation);
+    const Vector2 screenSize = ScreenSize();
+    Object().Get<Camera>()->Projection = CurrentPhone().Ar->CameraProjection(screenSize.x / screenSize.y, 0.1f, 1000);
   }
 
  private:
-  Ref<SceneObject> _page;
+  Ref<SceneObject> _shownPage;
 };
 
-void Build(const RunnerOptions& options) {
+void BuildGallery(const RunnerOptions& options) {
   const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>().ClearMode = Camera::Clear::Background;
   auto& gallery = camera->Add<Gallery>();
   CurrentPhone().Ar->Start();
 
-  const auto menu = SceneObject::Create("Pages");
-  auto& canvas = menu->Add<Canvas>();
+  const auto pageMenu = SceneObject::Create("Pages");
+  auto& canvas = pageMenu->Add<Canvas>();
   canvas.Order = 100;
   UseScreenUnits(canvas);
-  auto& bar = AddRectangle(*menu, "Bar");
-  RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
-  auto& row = bar.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
+  auto& buttonBar = AddRectangle(*pageMenu, "Bar");
+  RectOf(buttonBar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 30});
+  auto& barLayout = buttonBar.Add<ListLayout>();
+  barLayout.IsVertical = false;
+  barLayout.ExpandsWidth = true;
   for (const GalleryPage& page : GalleryPages()) {
-    auto& button = AddButton(bar, page.Name, page.Name);
-    TextGraphic& name = *button.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = name.Format();
-    format.Size = 11;
-    format.Wrap = false;
-    name.SetFormat(format);
-    button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.Open(name); });
+    auto& button = AddButton(buttonBar, page.Name, page.Name);
+    TextGraphic& caption = *button.Object().GetInChildren<TextGraphic>(true);
+    TextFormat captionFormat = caption.Format();
+    captionFormat.Size = 11;
+    captionFormat.Wrap = false;
+    caption.SetFormat(captionFormat);
+    button.Clicked.AddListener(&gallery, [&gallery, name = page.Name] { gallery.OpenPage(name); });
   }
-  gallery.Open(options.Page.empty() ? GalleryPages().front().Name : options.Page);
+  gallery.OpenPage(options.PageName.empty() ? GalleryPages().front().Name : options.PageName);
 }
 
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-  PhoneProgram program{.Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
-                       .BuildScene = Build};
-  for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);
-  return RunOnPhone(argumentCount, arguments, program);
+  PhoneProgram galleryProgram{
+      .Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
+      .BuildScene = BuildGallery};
+  for (const GalleryPage& page : GalleryPages()) galleryProgram.PageNames.push_back(page.Name);
+  return RunOnPhone(argumentCount, arguments, galleryProgram);
 }

@@ -1,4 +1,5 @@
-// Adds or subtracts the antenna's offset, rotated by the user's heading.
+// Adds the antenna's offset to the phone's position, or subtracts it from the antenna's position. Rotates the offset by
+// the user's heading.
 #pragma once
 
 #include "IAntennaOffsetDetector.h"
@@ -12,13 +13,13 @@ class AntennaOffsetDetector : public IAntennaOffsetDetector {
   Vector2d ApplyOffsetToTheDevice(const Vector2d& originalDeviceLocation, double userBearing) const override;
 
  private:
-  Vector3 RotatedOffset(double userBearing) const;  // x east, y up, z north
+  Vector3 RotatedOffset(double userBearing) const;  // z points to bearing 0, x to bearing 90, y up
 
   AntennaPlacement _antennaPlacement = AntennaPlacement::NearDevice;  // stored but not used: the offset is enough
   Vector3 _offsetFromDevice{0};
 };
 
-// Assumes that antenna and phone have the same position. Screens use it until they get the real detector.
+// Returns all positions unchanged, as if antenna and phone were in the same place.
 class AntennaOffsetDetectorStub : public IAntennaOffsetDetector {
  public:
   void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}

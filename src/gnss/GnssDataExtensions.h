@@ -9,13 +9,17 @@ namespace plom {
 
 GeoCoordinate ToGeoCoordinate(const GnssData& data);  // throws std::out_of_range beyond ±90° or ±180°
 
-// The fix's own timestamp, as network time. If it has none, the time when it reached the phone.
+// Returns the timestamp of the fix with its date, as network time. Without a timestamp, returns the time when the fix
+// reached the phone.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
-// The age of the fix in seconds. If ntpProvider is null, the seconds since it reached the phone.
-double AgeOf(const GnssData& data, const INtpProvider* ntpProvider);
-// The maximum error of the fix, in metres. If the user is farther away, the fix contradicts the user's position.
-double ErrorBound(const GnssData& data);
-// If the timestamp is more than a second in the future, replaces it by the time when the fix reached the phone.
+// Returns how many seconds ago the fix was measured. If its timestamp or ntpProvider is missing, returns how many
+// seconds ago the fix reached the phone.
+double FixAgeSeconds(const GnssData& data, const INtpProvider* ntpProvider);
+// Returns the maximum error of the fix in metres. If another estimate of the position is farther away, the fix or the
+// estimate is wrong.
+double MaxFixError(const GnssData& data);
+// If the timestamp of the fix is more than a second later than the time when the fix reached the phone, replaces the
+// timestamp by that time.
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);
 // Adds the date to a time of day, so that the result is as near as possible to currentDateTime.
 UtcTime FormFixTime(UtcTime currentDateTime, Duration fixTime);

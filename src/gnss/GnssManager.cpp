@@ -15,15 +15,16 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view PLAN_RECONNECTION_TIMER = "PlanReconnectionTimerHandler";
-constexpr std::string_view RECONNECTING_CHECKING_TIMER = "PlanReconnectingCheckingTimerHandler";
+constexpr std::string_view RECONNECTION_TIMER = "PlanReconnectionTimerHandler";
+constexpr std::string_view CONNECTION_CHECK_TIMER = "PlanReconnectingCheckingTimerHandler";
 constexpr std::string_view VALIDATION_TIMER = "ValidationTimeoutHandler";
 
-// An invalid fix at the default location of the active company.
-GnssData DefaultPosition() {
-  const auto session = SessionProperties();
+// The fix is at the default location of the active company, or at 0, 0 if that location is unknown.
+GnssData InvalidFixAtCompany() {
+  const auto sessionProperties = SessionProperties();
   std::vector<CompanyPtr> companies;
-  const bool hasCompanies = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
+  const bool hasCompanies =
+      sessionProperties && sessionProperties->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
   const GeoCoordinate location = (hasCompanies ? FindCompanyLocation() : std::nullopt).value_or(GeoCoordinate());
   return GnssData::InvalidData(location.Latitude, location.Longitude);
 }
@@ -34,8 +35,8 @@ bool GnssManager::DataBuffer::UpdateData(const GnssData& data) {
   constexpr double FLUSH_TIME_SECONDS = 0.1;
   Data = data;
   const double now = CurrentClock().MonotonicSeconds();
-  if (LastFlush + FLUSH_TIME_SECONDS >= now) return false;
-  LastFlush = now;
+  if (LastEventAt + FLUSH_TIME_SECONDS >= now) return false;
+  LastEventAt = now;
   return true;
 }
 
@@ -46,37 +47,38 @@ GnssManager::GnssManager()
 
 void GnssManager::InitFsm() {
   using M = GnssManager;
-  const auto describeSlot = [this](ProviderSlot slot, State getting, State selecting, State connecting,
-                                   State validating) {
-    _fsm.CreateState(getting).Parent(State::Connecting).Enter([slot](M& manager) {
-      manager.InitConnectionState(slot);
-      manager.GetDevices();
+  const auto addStatesForProvider = [this](ProviderSlot slot, State gettingDevices, State selectingDevice,
+                                           State connectingToDevice, State validatingData) {
+    _fsm.CreateState(gettingDevices).Parent(State::Connecting).Enter([slot](M& manager) {
+      manager.CreateProvider(slot);
+      manager.RequestPairedDevices();
     });
-    _fsm.CreateState(selecting).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
-    _fsm.CreateState(connecting).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
-    _fsm.CreateState(validating)
+    _fsm.CreateState(selectingDevice).Parent(State::Connecting).Enter(std::mem_fn(&M::SelectDeviceForConnection));
+    _fsm.CreateState(connectingToDevice).Parent(State::Connecting).Enter(std::mem_fn(&M::ConnectToDevice));
+    _fsm.CreateState(validatingData)
         .Parent(State::Connecting)
-        .Enter(std::mem_fn(&M::RegisterValidationTimeout))
-        .Exit(std::mem_fn(&M::UnregisterValidationTimeout));
+        .Enter(std::mem_fn(&M::StartValidationTimeout))
+        .Exit(std::mem_fn(&M::StopValidationTimeout));
 
-    // If the main source fails, the spare source is tried. If the spare source fails, too, the main source is tried
-    // again after a pause.
-    const bool isMain = slot == ProviderSlot::Main;
-    const State nextState = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
-    const std::function<void(M&)> pause = isMain ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
-    _fsm.AddTransition(getting, Event::DevicesReceived, selecting);
-    _fsm.AddTransition(getting, Event::FailedToGetDevices, nextState, pause);
-    _fsm.AddTransition(selecting, Event::DeviceSelected, connecting);
-    _fsm.AddTransition(selecting, Event::FailedToSelectDevice, nextState, pause);
-    _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
-    _fsm.AddTransition(connecting, Event::FailedToConnectDevice, nextState, pause);
-    _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
-      manager.TreatAsConnected();  // must come first: StoreValidData() calls listeners, which may throw
-      manager.StoreValidData();
+    // If the main source fails, the spare source is tried. If the spare source fails too, PlanReconnection() starts the
+    // next attempt with the main source.
+    const bool isMainSlot = slot == ProviderSlot::Main;
+    const State stateAfterFailure = isMainSlot ? State::GettingDevicesSpareProvider : State::Connecting;
+    const std::function<void(M&)> actionAfterFailure =
+        isMainSlot ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
+    _fsm.AddTransition(gettingDevices, Event::DevicesReceived, selectingDevice);
+    _fsm.AddTransition(gettingDevices, Event::FailedToGetDevices, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(selectingDevice, Event::DeviceSelected, connectingToDevice);
+    _fsm.AddTransition(selectingDevice, Event::FailedToSelectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(connectingToDevice, Event::DeviceConnected, validatingData);
+    _fsm.AddTransition(connectingToDevice, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(validatingData, Event::ValidDataReceived, {}, [](M& manager) {
+      manager.EnterConnectedState();  // must come first: PublishValidFix() calls listeners, which may throw
+      manager.PublishValidFix();
     });
-    _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
-    _fsm.AddTransition(validating, Event::FailedToConnectDevice, nextState, pause);
-    _fsm.AddTransition(validating, Event::Connected, State::Connected);
+    _fsm.AddTransition(validatingData, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
+    _fsm.AddTransition(validatingData, Event::FailedToConnectDevice, stateAfterFailure, actionAfterFailure);
+    _fsm.AddTransition(validatingData, Event::Connected, State::Connected);
   };
 
   _fsm.CreateState(State::Initialization);
@@ -84,33 +86,33 @@ void GnssManager::InitFsm() {
   _fsm.CreateState(State::Connected)
       .Enter([](M& manager) {
         manager._logThrottle = {};
-        manager.RegisterReconnectingChecking();
+        manager.StartConnectionCheck();
         manager.NotifyAboutConnection();
       })
       .Exit([](M& manager) {
         manager._logThrottle = {};
-        manager.UnregisterReconnectingChecking();
-        manager.MarkDataAsInvalid();
+        manager.StopConnectionCheck();
+        manager.ClearFixAndDevice();
         manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
       });
-  describeSlot(ProviderSlot::Main, State::GettingDevicesMainProvider, State::SelectingDeviceMainProvider,
-               State::ConnectingToDeviceMainProvider, State::ValidationDataMainProvider);
-  describeSlot(ProviderSlot::Spare, State::GettingDevicesSpareProvider, State::SelectingDeviceSpareProvider,
-               State::ConnectingToDeviceSpareProvider, State::ValidationDataSpareProvider);
+  addStatesForProvider(ProviderSlot::Main, State::GettingDevicesMainProvider, State::SelectingDeviceMainProvider,
+                       State::ConnectingToDeviceMainProvider, State::ValidationDataMainProvider);
+  addStatesForProvider(ProviderSlot::Spare, State::GettingDevicesSpareProvider, State::SelectingDeviceSpareProvider,
+                       State::ConnectingToDeviceSpareProvider, State::ValidationDataSpareProvider);
 
   _fsm.AddTransition(State::Initialization, Event::ConnectingRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connecting, Event::ConnectToGnssByTimeoutRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connecting, Event::InvalidDataReceived);
   _fsm.AddTransition(State::GettingDevicesSpareProvider, Event::InvalidDataReceived);
-  _fsm.AddTransition(State::Connected, Event::ValidDataReceived, {}, std::mem_fn(&M::StoreValidData));
+  _fsm.AddTransition(State::Connected, Event::ValidDataReceived, {}, std::mem_fn(&M::PublishValidFix));
   _fsm.AddTransition(State::Connected, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
   _fsm.AddTransition(State::Connected, Event::CheckIfReconnectingRequiredRequested, {},
-                     std::mem_fn(&M::CheckIfReconnectingRequired));
+                     std::mem_fn(&M::ReconnectIfRequired));
   _fsm.AddTransition(State::Connected, Event::ReconnectionToMainRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
   // If the connection is lost, searches for the devices of the main source again.
   _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);
-  _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
+  _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::SetModeForNextProvider));
 }
 
 void GnssManager::Init(INotificationManager* notificationManager,
@@ -135,9 +137,9 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
-// The monotonic clock may stop while the phone sleeps, so this adds the time slept to the age of all fixes. It also
-// restarts the validation timeout, because no data could arrive. The restart waits for the next frame: until then,
-// timers use the time of the last frame before the pause.
+// After a pause, adds the time that the phone has slept to the age of all fixes, because the monotonic clock may have
+// stopped. Also restarts the validation timeout, because no data could arrive during the pause. The restart waits for
+// the next frame: until then, timers use the time of the last frame before the pause.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
     _clockOffsetAtPause = UtcMinusMonotonic();
@@ -147,9 +149,10 @@ void GnssManager::OnPause(bool isPaused) {
       std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _clockOffsetAtPause).count());
   _lastFixArrivedAt -= sleptSeconds;
   _currentGnssData.MeasuredAt -= sleptSeconds;
-  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // the fix's event may still be pending
+  if (_validDataBuffer.Data)
+    _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // a pending event may still publish this fix
   Post([this] {
-    if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
+    if (IsTimerRunning(VALIDATION_TIMER)) StartValidationTimeout();
   });
 }
 
@@ -160,21 +163,22 @@ void GnssManager::OnDestroyed() {
 }
 
 GnssStatus GnssManager::GetStatus() const {
-  if (!_connection.Device) return GnssStatus::Disconnected;
-  return IsInternal(*_connection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
+  if (!_sourceConnection.Device) return GnssStatus::Disconnected;
+  return IsInternal(*_sourceConnection.Device) ? GnssStatus::ConnectedInternal : GnssStatus::ConnectedExternal;
 }
 
 GnssDeviceInfo GnssManager::GetConnectedDevice() const {
-  return _connection.Device.value_or(GnssDeviceInfo{"None", "None"});
+  return _sourceConnection.Device.value_or(GnssDeviceInfo{"None", "None"});
 }
 
-GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settings.GnssMode : _previousGnssMode; }
+GnssMode GnssManager::GetGnssMode() const { return _isProviderUpToDate ? _settings.GnssMode : _previousGnssMode; }
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requestedSettings = {gnssMode, externalGnssProviderDetails};
-  _waitsForMode = false;
-  // Before the first connection, applies the mode at once: a connection may have been requested already.
-  if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
+  _mustWaitForMode = false;
+  // Before the first connection, applies the mode at once. An event would come too late if ReadGnss() has just
+  // requested a connection: the manager would first connect with the old mode.
+  if (_fsm.IsInState(State::Initialization)) return SetModeForNextProvider();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
 
@@ -190,10 +194,10 @@ float GnssManager::GetCurrentCompassTrueHeading() {
 
 std::optional<float> GnssManager::ReadCompass() {
   const float heading = GetCurrentCompassTrueHeading();
-  const Positioning& phone = CurrentPositioning();
-  const bool isRunning =
-      phone.Compass && phone.LocationService && phone.LocationService->Status() == LocationServiceStatus::Running;
-  return isRunning ? std::optional(heading) : std::nullopt;
+  const Positioning& positioning = CurrentPositioning();
+  const bool isCompassRunning = positioning.Compass && positioning.LocationService &&
+                                positioning.LocationService->Status() == LocationServiceStatus::Running;
+  return isCompassRunning ? std::optional(heading) : std::nullopt;
 }
 
 void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
@@ -207,29 +211,30 @@ void GnssManager::LogThrottled(const std::string& line) {
 
 GnssData GnssManager::ReadGnss() {
   if (_currentGnssData.IsValid() && IsFixRecent()) return _currentGnssData;
-  RequestConnecting();
-  return DefaultPosition();
+  RequestConnection();
+  return InvalidFixAtCompany();
 }
 
-// True if the fix was measured in the last 14 s, for which the phone's path is stored. Also true for a fix that has
-// just arrived, because a wrong clock may make it look older.
+// True if the current fix was measured in the last 14 s, for which the phone's path is stored. Also true for 2 s after
+// a new fix has arrived, because the fix may look older if the phone's clock is wrong.
 bool GnssManager::IsFixRecent() const {
-  constexpr double MAX_AGE = 14, MAX_SECONDS_SINCE_ARRIVAL = 2;  // seconds
+  constexpr double MAX_FIX_AGE = 14, MAX_SECONDS_SINCE_ARRIVAL = 2;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  return now < _currentGnssData.MeasuredAt + MAX_AGE || now < _lastFixArrivedAt + MAX_SECONDS_SINCE_ARRIVAL;
+  return now < _currentGnssData.MeasuredAt + MAX_FIX_AGE || now < _lastFixArrivedAt + MAX_SECONDS_SINCE_ARRIVAL;
 }
 
 // Sets the time at which the fix was measured. If a source only repeats its last fix, the time stays as it was.
 void GnssManager::SetMeasurementTime(GnssData& data) {
-  const auto& time = data.MetaInfo.Gga.FixTime;
-  const bool isRepeated = time && time == _currentGnssData.MetaInfo.Gga.FixTime &&
-                          data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
-  if (!isRepeated) _lastFixArrivedAt = CurrentClock().MonotonicSeconds();
-  data.MeasuredAt = isRepeated ? _currentGnssData.MeasuredAt : _lastFixArrivedAt - AgeOf(data, _networkTime.Get());
+  const auto& fixTime = data.MetaInfo.Gga.FixTime;
+  const bool isFixRepeated = fixTime && fixTime == _currentGnssData.MetaInfo.Gga.FixTime &&
+                             data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
+  if (!isFixRepeated) _lastFixArrivedAt = CurrentClock().MonotonicSeconds();
+  data.MeasuredAt =
+      isFixRepeated ? _currentGnssData.MeasuredAt : _lastFixArrivedAt - FixAgeSeconds(data, _ntpProvider.Get());
 }
 
-void GnssManager::RequestConnecting() {
-  if (_waitsForMode || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectingRequested, true)) return;
+void GnssManager::RequestConnection() {
+  if (_mustWaitForMode || !_fsm.IsInState(State::Initialization) || std::exchange(_isConnectionRequested, true)) return;
   TriggerEvent(Event::ConnectingRequested);
 }
 
@@ -241,9 +246,9 @@ RoutineOf<GnssData> GnssManager::ReadGnssWithTimeout(int timeoutSeconds) {
 
 RoutineOf<GnssData> GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
   GnssData fix = manager->ReadGnss();
-  const bool isFixPossible =
+  const bool hasAnyProvider =
       manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
-  for (int second = 0; isFixPossible && second < timeoutSeconds && !fix.IsValid(); ++second) {
+  for (int elapsedSeconds = 0; hasAnyProvider && elapsedSeconds < timeoutSeconds && !fix.IsValid(); ++elapsedSeconds) {
     co_yield Seconds{1};
     fix = manager->ReadGnss();
   }
@@ -254,55 +259,57 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
   return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
 }
 
-// Tries the next paired device at once. After the last one, waits for ReconnectionTimeoutSeconds.
+// Plans the next attempt to connect: at once if some paired devices have not been tried yet, otherwise after
+// ReconnectionTimeoutSeconds.
 void GnssManager::PlanReconnection() {
   LogThrottled("FSM ACTION Plan reconnection.");
-  const bool hasNext = _pairedDevices.size() > 1 && ++_nextDeviceIndex % _pairedDevices.size() != 0;
-  StartTimer(std::string(PLAN_RECONNECTION_TIMER), hasNext ? 0 : _timings.ReconnectionTimeoutSeconds,
+  const bool hasNextDevice = _pairedDevices.size() > 1 && ++_nextDeviceIndex % _pairedDevices.size() != 0;
+  StartTimer(std::string(RECONNECTION_TIMER), hasNextDevice ? 0 : _timings.ReconnectionTimeoutSeconds,
              [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
 }
 
-// Stops the old provider before the new one is created, because both may use the same plug-in.
-void GnssManager::InitConnectionState(ProviderSlot slot) {
+// Stops and destroys the old provider before the new one is created, because both may use the same plug-in.
+void GnssManager::CreateProvider(ProviderSlot slot) {
   LogThrottled("FSM ACTION Init connection state.");
   LogThrottled(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
                       _settings.ExternalGnssProviderDetails));
-  _areSettingsApplied = true;
+  _isProviderUpToDate = true;
   StopProvider();
   try {
     const auto& factory = slot == ProviderSlot::Main ? _mainFactory : _spareFactory;
     if (!factory) throw std::logic_error("Init should be called before positions are read.");
     auto provider = factory->CreateGnssProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails, this);
     if (!provider) return;
-    _connection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
-    _connection.UsedSlot = slot;
+    _sourceConnection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
+    _sourceConnection.UsedSlot = slot;
   } catch (...) {
-    _log->LogException(std::current_exception());  // GetDevices() will report the failure, as there is no provider
+    // Without a provider, RequestPairedDevices() will trigger FailedToGetDevices.
+    _log->LogException(std::current_exception());
   }
 }
 
 void GnssManager::StopProvider() {
-  const Connection oldConnection = std::exchange(_connection, {});
-  _currentGnssData = GnssData::InvalidData(0, 0);  // the old source's fix is out of date now
-  if (!oldConnection.Provider) return;
+  const SourceConnection connectionToStop = std::exchange(_sourceConnection, {});
+  _currentGnssData = GnssData::InvalidData(0, 0);  // the fix of the old source is out of date now
+  if (!connectionToStop.Provider) return;
   _log->LogTrace("Stop and dispose");
   try {
-    oldConnection.Provider->StopListenDevice();
+    connectionToStop.Provider->StopListenDevice();
   } catch (...) {
     _log->LogException(std::current_exception());
   }
 }
 
-void GnssManager::GetDevices() {
+void GnssManager::RequestPairedDevices() {
   LogThrottled("FSM ACTION Get Devices.");
-  if (_connection.UsedSlot == ProviderSlot::None) {
+  if (_sourceConnection.UsedSlot == ProviderSlot::None) {
     LogThrottled("None connection slot is used.");
     TriggerEvent(Event::FailedToGetDevices);
     return;
   }
   _pairedDevices.clear();
   try {
-    _connection.Provider->GetGnssDevicesAsync(
+    _sourceConnection.Provider->GetGnssDevicesAsync(
         "",
         [this](const std::vector<GnssDeviceInfo>& devices) {
           _pairedDevices = devices;
@@ -318,12 +325,12 @@ void GnssManager::GetDevices() {
   }
 }
 
-// Tries all paired devices in turn until one has sent data. From then on, only that device is used: after a lost
-// connection, the next one could be a colleague's receiver.
+// Selects the next paired device. Once a device has sent data, only this device is selected until the settings change.
+// Otherwise, a lost connection could lead to a colleague's receiver.
 void GnssManager::SelectDeviceForConnection() {
   LogThrottled("FSM ACTION Select Device For Connection.");
-  if (!_userDeviceId.empty())
-    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _userDeviceId; });
+  if (!_workingReceiverId.empty())
+    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _workingReceiverId; });
   if (_pairedDevices.empty()) {
     LogThrottled("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
@@ -342,7 +349,7 @@ void GnssManager::SelectDeviceForConnection() {
 void GnssManager::ConnectToDevice() {
   LogThrottled("FSM ACTION Connect To Device.");
   try {
-    _connection.Provider->StartListenDeviceAsync(
+    _sourceConnection.Provider->StartListenDeviceAsync(
         _selectedDevice.Id,
         [this](const std::string& deviceName, const std::string& address) {
           _connectedDevice = {address, deviceName};
@@ -364,12 +371,13 @@ void GnssManager::ConnectToDevice() {
 
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
-  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // a receiver may not have a position yet
-  if (isReceiver && _areSettingsApplied) _userDeviceId = _selectedDevice.Id;
+  // A device that sends raw data is a receiver, too, even if it has no position yet.
+  const bool isDeviceReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();
+  if (isDeviceReceiver && _isProviderUpToDate) _workingReceiverId = _selectedDevice.Id;
   if (data.IsValid()) {
-    if (_networkTime) {
-      _networkTime->OnFix(data);
-      CorrectFixTime(data, *_networkTime);
+    if (_ntpProvider) {
+      _ntpProvider->OnFix(data);
+      CorrectFixTime(data, *_ntpProvider);
     }
     SetMeasurementTime(data);
     _currentGnssData = data;
@@ -379,33 +387,33 @@ void GnssManager::ReceiveData(GnssData data) {
   }
 }
 
-void GnssManager::RegisterValidationTimeout() {
+void GnssManager::StartValidationTimeout() {
   LogThrottled("FSM ACTION Register validation timeout.");
   StartTimer(std::string(VALIDATION_TIMER), _timings.DataValidationTimeoutSeconds,
              [this] { TriggerEvent(Event::FailedToConnectDevice); });
 }
 
-void GnssManager::UnregisterValidationTimeout() {
+void GnssManager::StopValidationTimeout() {
   LogThrottled("FSM ACTION Unregister validation timeout.");
   CancelTimer(VALIDATION_TIMER);
 }
 
-void GnssManager::TreatAsConnected() {
+void GnssManager::EnterConnectedState() {
   LogThrottled("FSM ACTION Treat as connected.");
   TriggerEvent(Event::Connected);
 }
 
-void GnssManager::RegisterReconnectingChecking() {
+void GnssManager::StartConnectionCheck() {
   LogThrottled("FSM ACTION Register reconnecting checking.");
-  const double period = _timings.CheckingReconnectionTimeoutSeconds;
-  StartTimer(std::string(RECONNECTING_CHECKING_TIMER), period, period,
+  const double checkPeriod = _timings.CheckingReconnectionTimeoutSeconds;
+  StartTimer(std::string(CONNECTION_CHECK_TIMER), checkPeriod, checkPeriod,
              [this] { TriggerEvent(Event::CheckIfReconnectingRequiredRequested); });
-  _connection.Device = _connectedDevice;
+  _sourceConnection.Device = _connectedDevice;
 }
 
-void GnssManager::UnregisterReconnectingChecking() {
+void GnssManager::StopConnectionCheck() {
   LogThrottled("FSM ACTION Unregister reconnecting checking.");
-  CancelTimer(RECONNECTING_CHECKING_TIMER);
+  CancelTimer(CONNECTION_CHECK_TIMER);
 }
 
 void GnssManager::NotifyAboutConnection() {
@@ -415,29 +423,29 @@ void GnssManager::NotifyAboutConnection() {
   OnStatusChanged.Invoke(GetStatus());
 }
 
-void GnssManager::MarkDataAsInvalid() {
+void GnssManager::ClearFixAndDevice() {
   LogThrottled("FSM ACTION Mark data as invalid.");
   _currentGnssData = GnssData::InvalidData(0, 0);
-  _connection.Device.reset();
+  _sourceConnection.Device.reset();
 }
 
-void GnssManager::CheckIfReconnectingRequired() {
+void GnssManager::ReconnectIfRequired() {
   LogThrottled("FSM ACTION Check if reconnection required.");
-  const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
-  const double secondsWithoutFix =
-      std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsInForeground());
-  const bool isStale = secondsWithoutFix > _timings.DataValidationTimeoutSeconds;
-  if (!_areSettingsApplied)
+  const bool usesMainProvider = _sourceConnection.UsedSlot == ProviderSlot::Main;
+  const double secondsWithoutFix = std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastEventAt,
+                                            Engine::Current().SecondsInForeground());
+  const bool isFixOverdue = secondsWithoutFix > _timings.DataValidationTimeoutSeconds;
+  if (!_isProviderUpToDate)
     TriggerEvent(Event::ReconnectionToMainRequested);
-  else if (isStale && isMain)
+  else if (isFixOverdue && usesMainProvider)
     TriggerEvent(Event::ReconnectionToSpareRequested);
-  else if (!isMain)
+  else if (!usesMainProvider)
     TriggerEvent(Event::ReconnectionToMainRequested);
 }
 
-void GnssManager::StoreValidData() {
-  constexpr std::string_view LINE = "FSM ACTION Store valid data.";
-  IsConnected() ? _log->LogTrace(LINE) : _log->LogInfo(LINE);
+void GnssManager::PublishValidFix() {
+  constexpr std::string_view LOG_LINE = "FSM ACTION Store valid data.";
+  IsConnected() ? _log->LogTrace(LOG_LINE) : _log->LogInfo(LOG_LINE);
   _currentGnssData = *_validDataBuffer.Data;
   OnNewGnss.Invoke(_currentGnssData);
 }
@@ -447,14 +455,14 @@ void GnssManager::LogInvalidData() {
   LogThrottled("Data isn't valid.");
 }
 
-void GnssManager::ApplyRequestedMode() {
+void GnssManager::SetModeForNextProvider() {
   _logThrottle = {};
   LogThrottled("FSM ACTION Change gnss mode.");
   _timings = Timings();
-  if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
-  if (_requestedSettings != _settings) _userDeviceId.clear();
+  if (_isProviderUpToDate) _previousGnssMode = _settings.GnssMode;
+  if (_requestedSettings != _settings) _workingReceiverId.clear();
   _settings = _requestedSettings;
-  _areSettingsApplied = false;
+  _isProviderUpToDate = false;
 }
 
 }  // namespace plom

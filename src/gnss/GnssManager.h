@@ -14,7 +14,8 @@ namespace plom {
 
 enum class GnssConnectionState {
   Initialization,
-  Connecting,  // parent of all states below except Connected. While none of them is active, waits for the next attempt
+  // Parent of all states that are listed after Connected. In Connecting itself, the manager waits for the next attempt.
+  Connecting,
   Connected,
   GettingDevicesMainProvider,
   SelectingDeviceMainProvider,
@@ -52,19 +53,21 @@ PLOM_DESCRIBE_ENUM(GnssConnectionEvent, ConnectingRequested, ConnectToGnssByTime
                    DevicesReceived, DeviceSelected, DeviceConnected, FailedToGetDevices, FailedToSelectDevice,
                    FailedToConnectDevice, ValidDataReceived, InvalidDataReceived, ChangeGnssModeRequested)
 
-// If the main source fails, the spare source is tried. If that fails, too, the main source is tried again after 7 s.
+// Connects to the main source, or to the spare source if the main source fails. If both fail, tries the main source
+// again: at once if some paired devices have not been tried yet, otherwise after 7 s.
 class GnssManager : public Component, public IGnssManager, public ICompassManager {
  public:
   GnssManager();
 
-  // Call this before the first frame. Throws std::invalid_argument if an argument is null.
+  // Call this before the first ReadGnss(). Throws std::invalid_argument if an argument is null.
   void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
   // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
   // user has not chosen.
-  void WaitForGnssMode() { _waitsForMode = true; }
-  // Used to correct the times of fixes. It also gets each valid fix, to detect if the phone's clock is wrong.
-  void SetNetworkTime(INtpProvider* networkTime) { _networkTime = networkTime; }
+  void RequireModeBeforeConnection() { _mustWaitForMode = true; }
+  // Sets the clock that corrects the timestamps of fixes. The manager passes each valid fix to this clock, because a
+  // fix may show that the phone's clock is wrong.
+  void SetNtpProvider(INtpProvider* ntpProvider) { _ntpProvider = ntpProvider; }
   // Sets the timeouts and intervals in seconds. ChangeGnssMode() resets all of them to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
@@ -99,81 +102,82 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
     int WaitValidDataForSeconds = 7;
   };
   enum class ProviderSlot { None, Main, Spare };
-  struct Connection {
+  struct SourceConnection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // null if UsedSlot is None
     std::optional<GnssDeviceInfo> Device;     // the connected device; empty until it has sent a valid fix
   };
-  // Stores the newest fix, but allows only one event every 0.1 s.
+  // Stores the newest fix. Limits the events for new fixes to one every 0.1 s.
   struct DataBuffer {
     std::optional<GnssData> Data;
-    double LastFlush = -std::numeric_limits<double>::infinity();  // monotonic seconds
-    bool UpdateData(const GnssData& data);                        // true if the event may be raised now
+    double LastEventAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+    bool UpdateData(const GnssData& data);                          // true if an event may be raised now
   };
 
   void InitFsm();
-  // Events that are repeated all day, such as the search for a receiver that is off, are logged once in ten minutes.
-  // After a new connection, its end or a change of the mode, each of them is logged again.
+  // TriggerEvent() and LogThrottled() log a repeated text only once in ten minutes, and as a trace in between.
+  // Otherwise, the search for a receiver that is switched off would fill the log. After a connection has started or
+  // ended, and after a change of the mode, all texts are logged again.
   void TriggerEvent(Event event, bool logAsTrace = false);
   void LogThrottled(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
 
   // Actions of the state machine.
   void PlanReconnection();
-  void InitConnectionState(ProviderSlot slot);
-  void GetDevices();
+  void CreateProvider(ProviderSlot slot);
+  void RequestPairedDevices();
   void SelectDeviceForConnection();
   void ConnectToDevice();
-  void RegisterValidationTimeout();
-  void UnregisterValidationTimeout();
-  void TreatAsConnected();
-  void RegisterReconnectingChecking();
+  void StartValidationTimeout();
+  void StopValidationTimeout();
+  void EnterConnectedState();
+  void StartConnectionCheck();  // stores the connected device, and calls ReconnectIfRequired() every 7 s
   void NotifyAboutConnection();
-  void UnregisterReconnectingChecking();
-  void MarkDataAsInvalid();
-  void CheckIfReconnectingRequired();
-  void StoreValidData();
+  void StopConnectionCheck();
+  void ClearFixAndDevice();
+  void ReconnectIfRequired();  // after a change of the mode, without new fixes, or to leave the spare source
+  void PublishValidFix();
   void LogInvalidData();
-  void ApplyRequestedMode();
+  void SetModeForNextProvider();
 
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
   void StopProvider();
   void ReceiveData(GnssData data);
   void SetMeasurementTime(GnssData& data);
   bool IsFixRecent() const;
-  void RequestConnecting();
+  void RequestConnection();
 
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
   FailureLogThrottle _logThrottle;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
-  bool _waitsForMode = false;
-  bool _isConnectingRequested = false;
+  bool _mustWaitForMode = false;  // if true, the manager does not connect before ChangeGnssMode()
+  bool _isConnectionRequested = false;
 
   Ref<INotificationManager> _notificationManager;
-  Ref<INtpProvider> _networkTime;
+  Ref<INtpProvider> _ntpProvider;
   std::shared_ptr<IGnssDeviceSelectionStrategy> _deviceSelectionStrategy;
   std::shared_ptr<IGnssProviderFactory> _mainFactory;
   std::shared_ptr<IGnssProviderFactory> _spareFactory;
 
-  Settings _requestedSettings;  // from the last ChangeGnssMode()
-  Settings _settings;           // for the provider in use, or for the next one
-  bool _areSettingsApplied = true;
-  GnssMode _previousGnssMode = GnssMode::Internal;  // the mode that is in use until _settings are applied
+  Settings _requestedSettings;      // from the last ChangeGnssMode()
+  Settings _settings;               // for the next provider
+  bool _isProviderUpToDate = true;  // false from a change of the mode until the next provider is created
+  GnssMode _previousGnssMode = GnssMode::Internal;  // mode of the current provider while _isProviderUpToDate is false
   Timings _timings;
 
-  Connection _connection;
+  SourceConnection _sourceConnection;
   std::vector<GnssDeviceInfo> _pairedDevices;
-  std::size_t _nextDeviceIndex = 0;  // modulo _pairedDevices.size(), the index of the device to try next
-  std::string _userDeviceId;         // device that has sent data with these settings; no other one is used
+  std::size_t _nextDeviceIndex = 0;  // of the device to try next; wraps round at _pairedDevices.size()
+  std::string _workingReceiverId;    // the first device that has sent data with _settings; no other device is tried
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // name and id that the provider has reported
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
   GnssData _currentGnssData;
   double _lastFixArrivedAt = 0;    // monotonic seconds
-  Duration _clockOffsetAtPause{};  // UtcMinusMonotonic(): a change tells how long the phone has slept
+  Duration _clockOffsetAtPause{};  // UtcMinusMonotonic() at the last pause
 };
 
 }  // namespace plom

@@ -9,15 +9,16 @@
 namespace plom {
 namespace {
 
-// An std::invalid_argument is the caller's fault, and is passed on. Any other exception is the provider's fault.
+// Calls the provider. Passes on std::invalid_argument, which is the caller's fault. Replaces all other exceptions by a
+// std::runtime_error with errorText.
 template <class Operation>
-void CallProvider(const char* brokenRule, Operation operation) {
+void CallAndWrapExceptions(const char* errorText, Operation operation) {
   try {
     operation();
   } catch (const std::invalid_argument&) {
     throw;
   } catch (...) {
-    std::throw_with_nested(std::runtime_error(brokenRule));
+    std::throw_with_nested(std::runtime_error(errorText));
   }
 }
 
@@ -30,14 +31,15 @@ GnssData InvalidUnlessOnEarth(const GnssData& data) {
 }  // namespace
 
 GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGnssProvider> provider)
-    : _provider(std::move(provider)) {
-  ThrowIfEmpty(_provider, "provider");
+    : _validatedProvider(std::move(provider)) {
+  ThrowIfEmpty(_validatedProvider, "provider");
 }
 
 template <class Callback>
-Callback GnssProviderContractValidator::CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const {
-  if (!callback) return callback;  // if it is missing, the provider throws std::invalid_argument
-  return _gate.Pass([wasCalled, callback = std::move(callback)](const auto&... arguments) {
+Callback GnssProviderContractValidator::LimitToOneCall(const std::shared_ptr<bool>& wasCalled,
+                                                       Callback callback) const {
+  if (!callback) return callback;  // the provider throws std::invalid_argument for a missing callback
+  return _callbackGate.Wrap([wasCalled, callback = std::move(callback)](const auto&... arguments) {
     if (!std::exchange(*wasCalled, true)) callback(arguments...);
   });
 }
@@ -45,34 +47,35 @@ Callback GnssProviderContractValidator::CallOnce(const std::shared_ptr<bool>& wa
 void GnssProviderContractValidator::GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                                         GnssDevicesCallback successCallback,
                                                         GnssErrorCallback errorCallback) {
-  const auto hasEnded = std::make_shared<bool>(false);
-  CallProvider("GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException",
-               [&] {
-                 _provider->GetGnssDevicesAsync(deviceNamePattern, CallOnce(hasEnded, std::move(successCallback)),
-                                                CallOnce(hasEnded, std::move(errorCallback)));
-               });
+  const auto isRequestFinished = std::make_shared<bool>(false);
+  CallAndWrapExceptions(
+      "GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
+        _validatedProvider->GetGnssDevicesAsync(deviceNamePattern,
+                                                LimitToOneCall(isRequestFinished, std::move(successCallback)),
+                                                LimitToOneCall(isRequestFinished, std::move(errorCallback)));
+      });
 }
 
 void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& deviceId,
                                                            GnssConnectedCallback successCallback,
                                                            GnssErrorCallback errorCallback,
                                                            GnssDataCallback dataReceivedCallback) {
-  const auto isConnected = std::make_shared<bool>(false), hasFailed = std::make_shared<bool>(false);
+  const auto isSuccessReported = std::make_shared<bool>(false), isErrorReported = std::make_shared<bool>(false);
   if (dataReceivedCallback)
-    dataReceivedCallback = _gate.Pass(
+    dataReceivedCallback = _callbackGate.Wrap(
         [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
-  CallProvider("StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException",
-               [&] {
-                 _provider->StartListenDeviceAsync(deviceId, CallOnce(isConnected, std::move(successCallback)),
-                                                   CallOnce(hasFailed, std::move(errorCallback)),
-                                                   std::move(dataReceivedCallback));
-               });
+  CallAndWrapExceptions(
+      "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
+        _validatedProvider->StartListenDeviceAsync(
+            deviceId, LimitToOneCall(isSuccessReported, std::move(successCallback)),
+            LimitToOneCall(isErrorReported, std::move(errorCallback)), std::move(dataReceivedCallback));
+      });
 }
 
 void GnssProviderContractValidator::StopListenDevice() {
-  _gate.Close();
+  _callbackGate.Close();
   try {
-    _provider->StopListenDevice();
+    _validatedProvider->StopListenDevice();
   } catch (...) {
     std::throw_with_nested(std::runtime_error("StopListenDevice shouldn't throw any exceptions"));
   }

@@ -1,5 +1,5 @@
-// Makes any provider fulfil the contract of IGnssProvider: one outcome for each request, no callbacks after
-// StopListenDevice(), and no valid fix outside the Earth's coordinates.
+// Wraps a provider, so that it fulfils the contract of IGnssProvider: no result is reported twice, no callback is
+// called after StopListenDevice(), and a fix outside the Earth's coordinates is invalid.
 #pragma once
 
 #include "CallbackGate.h"
@@ -19,10 +19,10 @@ class GnssProviderContractValidator : public IGnssProvider {
 
  private:
   template <class Callback>
-  Callback CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
+  Callback LimitToOneCall(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
 
-  const std::unique_ptr<IGnssProvider> _provider;
-  CallbackGate _gate;
+  const std::unique_ptr<IGnssProvider> _validatedProvider;
+  CallbackGate _callbackGate;
 };
 
 }  // namespace plom

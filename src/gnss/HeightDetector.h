@@ -1,5 +1,5 @@
-// Requests a height that hardly changes while the user walks, once for each place. Uses the last result until there is
-// a newer one.
+// Requests a height at a location, such as the geoid's height, and caches the result. Requests the height again if a
+// location is 10 m or more from the last one. Until the response arrives, the cached height is used.
 #pragma once
 
 #include <functional>
@@ -16,38 +16,38 @@ class HeightDetector {
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1;
   using HeightQuery = std::function<Task<float>(const GeoCoordinate& location)>;
 
-  // name: the kind of height that is requested, as log messages call it.
-  HeightDetector(HeightQuery query, Component* host, int timeoutSeconds, LogPtr log, std::string name);
+  // heightKind: names the requested height in log messages.
+  HeightDetector(HeightQuery requestHeight, Component* host, int timeoutSeconds, LogPtr log, std::string heightKind);
 
-  // Yields metres: the last result at once. If there is none yet, waits for the first one, and yields 0 after a timeout
-  // or a failure.
+  // Yields the cached height in metres. If there is none yet, waits for the response, and yields 0 after a failure or a
+  // timeout. Sends no request if nobody is signed in.
   RoutineOf<double> Detect(const GeoCoordinate& location);
 
  private:
   struct Request {
     GeoCoordinate Location;
-    Task<float> Outcome;
-    int Number;           // counted from 1
+    Task<float> HeightTask;
+    int RequestNumber;    // counted from 1
     double FailedAt = 0;  // monotonic seconds
   };
   struct Height {
-    int RequestNumber = 0;  // 0 if there is no result yet
+    int RequestNumber = 0;  // of the request that has returned Metres; 0 before the first result
     double Metres = 0;
   };
   bool CanReuseRequest(const GeoCoordinate& location) const;
   void StartRequest(const GeoCoordinate& location);
-  static RoutineOf<double> GetLastHeight(std::shared_ptr<const Height> lastHeight);
-  static RoutineOf<double> WaitForHeight(std::shared_ptr<const Height> lastHeight, Task<float> request,
-                                         int timeoutSeconds, LogPtr log, std::string name);
+  static RoutineOf<double> YieldCachedHeight(std::shared_ptr<const Height> cachedHeight);
+  static RoutineOf<double> WaitForHeight(std::shared_ptr<const Height> cachedHeight, Task<float> heightTask,
+                                         int timeoutSeconds, LogPtr log, std::string heightKind);
 
-  const HeightQuery _query;
+  const HeightQuery _requestHeight;
   const Ref<Component> _host;
   const int _timeoutSeconds;
   const LogPtr _log;
-  const std::string _name;
+  const std::string _heightKind;
   const std::shared_ptr<FailureLogThrottle> _logThrottle = std::make_shared<FailureLogThrottle>();
   std::shared_ptr<Request> _lastRequest;
-  const std::shared_ptr<Height> _lastHeight = std::make_shared<Height>();  // shared with the routines that wait for it
+  const std::shared_ptr<Height> _cachedHeight = std::make_shared<Height>();  // shared with the waiting routines
 };
 
 }  // namespace plom

@@ -8,15 +8,16 @@
 
 namespace plom {
 
-// Bearings are degrees clockwise from north.
 class IAntennaOffsetDetector {
  public:
   virtual ~IAntennaOffsetDetector() = default;
-  // The offset is in metres from the phone to the antenna, as the user holds it: x right, y up, z forward.
+  // offsetFromDevice leads from the phone to the antenna, in metres. For the user, x points right, y up and z forward.
   virtual void UpdateAntennaConfiguration(AntennaPlacement antennaPlacement, const Vector3& offsetFromDevice) = 0;
-  // Returns the phone's position for a position of the antenna.
+  // Returns where the phone is if the antenna is at this location. userBearing is the user's heading, in degrees
+  // clockwise from north.
   virtual GeoCoordinate ApplyOffset(const GeoCoordinate& originalAntennaLocation, double userBearing) const = 0;
-  // Returns the antenna's scene position for a position of the phone. Both contain x, z and, as Altitude, y.
+  // Returns where the antenna is if the phone is at this location. Both locations are in metres. userBearing is the
+  // user's heading, in degrees clockwise from the y axis, which may not point north.
   virtual Vector2d ApplyOffsetToTheDevice(const Vector2d& originalDeviceLocation, double userBearing) const = 0;
 };
 

@@ -9,87 +9,106 @@ namespace {
 // How far phone and receiver have moved between two samples, without directions: the scene's heading may be wrong.
 struct Movement {
   Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
-      : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
-        Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
-        MaxError(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
-  double MinDistanceApart() const { return std::abs(Phone - Receiver); }  // metres, if both were together at the start
-  double Phone, Receiver, MaxError;                                       // metres
+      : MetresMovedByPhone(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
+                                      to.PhonePose.Position.z - from.PhonePose.Position.z)),
+        MetresMovedByReceiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
+        MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
+  // Returns how far apart phone and receiver must be at least after this movement, if they were together before it.
+  double MinDistanceApart() const { return std::abs(MetresMovedByPhone - MetresMovedByReceiver); }
+  double MetresMovedByPhone, MetresMovedByReceiver, MaxError;  // metres
 };
 
-bool IsMuchMoreAccurate(const GnssData& now, const GnssData& then) { return 2 * ErrorBound(now) < ErrorBound(then); }
+bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
+  return 2 * MaxFixError(newFix) < MaxFixError(oldFix);
+}
 
 }  // namespace
 
-// If the receiver has moved farther than its connection reaches, the user must have come along, for example by car.
-void LeftReceiverDetector::UpdatePosition(const GnssData& fix) {
-  const GeoCoordinate position = ToGeoCoordinate(fix);
-  if (GpsUtils::GetDistance(_linkRangeCentre, position) > LINK_RANGE + 2 * ErrorBound(fix)) {
+// Sets the state to WithUser if the receiver has moved farther than its connection reaches. Then the user must have
+// come along, for example by car.
+void LeftReceiverDetector::UpdateByConnectionRange(const GnssData& fix) {
+  const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
+  if (GpsUtils::GetDistance(_connectionAreaCentre, receiverPosition) > MAX_CONNECTION_METRES + 2 * MaxFixError(fix)) {
     _state = State::WithUser;
     _referenceState = State::Unknown;
   }
-  if (_state == State::WithUser) _linkRangeCentre = position;
+  if (_state == State::WithUser) _connectionAreaCentre = receiverPosition;
 }
 
-void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
+void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) {
   constexpr double MIN_STEP = 1, RETURN_TOLERANCE = 1, MAX_WALK_AROUND_POLE = 3;  // metres
   constexpr double TRACKING_DRIFT = 0.05;                                         // metres per metre walked
   constexpr double MAX_RESTING_SPEED = 0.3;                                       // metres per second
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince) return RestartAfterGap(now);
-  if (_state == State::WithUser && _referenceState != State::WithUser) return SetWithUser(now);
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince) return RestartAfterTrackingLoss(newSample);
+  if (_state == State::WithUser && _referenceState != State::WithUser) return MarkAsWithUser(newSample);
 
-  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // otherwise, the poor old fix hides movements
-  const Movement step(_stepStart, now), total(_referenceSample, now);
-  const bool isNearUser = total.MinDistanceApart() < CARRIED_RANGE + total.MaxError + TRACKING_DRIFT * total.Phone;
-  if (step.Receiver < MAX_RESTING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt)) RestartStepTime(now);
-  if (step.Receiver > MIN_STEP + step.MaxError) {
+  // If the new fix is much more accurate than the step's first fix, restarts the step. Otherwise, the error of the
+  // first fix would hide movements.
+  if (IsMuchMoreAccurate(newSample.Fix, _stepStartSample.Fix)) _stepStartSample = newSample;
+  const Movement stepMovement(_stepStartSample, newSample), totalMovement(_referenceSample, newSample);
+  const bool canBeNearUser = totalMovement.MinDistanceApart() < MAX_CARRIED_METRES + totalMovement.MaxError +
+                                                                    TRACKING_DRIFT * totalMovement.MetresMovedByPhone;
+  if (stepMovement.MetresMovedByReceiver <
+      MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
+    RestartStepTime(newSample);
+  if (stepMovement.MetresMovedByReceiver > MIN_STEP + stepMovement.MaxError) {
     const bool movesWithUser =
-        step.MinDistanceApart() < std::min(CARRIED_RANGE + step.MaxError, std::max(step.Phone, step.Receiver) / 2);
-    _drivenMetres = IsDriving(step.Receiver, now) ? _drivenMetres + step.Receiver : 0;
-    _stepStart = now;
-    if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return SetWithUser(now);
-    if (_drivenMetres > 0 && total.Phone < CARRIED_RANGE)
-      return SetReference(now, _referenceState);  // the user is in the same vehicle, so this drive is ignored
+        stepMovement.MinDistanceApart() <
+        std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
+                 std::max(stepMovement.MetresMovedByPhone, stepMovement.MetresMovedByReceiver) / 2);
+    _drivenMetres = IsReceiverDriving(stepMovement.MetresMovedByReceiver, newSample)
+                        ? _drivenMetres + stepMovement.MetresMovedByReceiver
+                        : 0;
+    _stepStartSample = newSample;
+    if (movesWithUser && (canBeNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
+    // If the receiver drives and the phone has hardly moved, the user sits in the same vehicle. Then this drive is
+    // ignored.
+    if (_drivenMetres > 0 && totalMovement.MetresMovedByPhone < MAX_CARRIED_METRES)
+      return SetReferenceAndState(newSample, _referenceState);
   }
   if (_state == State::Left) {
-    if (_referenceState == State::WithUser && std::max(total.Phone, total.Receiver) < RETURN_TOLERANCE + total.MaxError)
+    if (_referenceState == State::WithUser &&
+        std::max(totalMovement.MetresMovedByPhone, totalMovement.MetresMovedByReceiver) <
+            RETURN_TOLERANCE + totalMovement.MaxError)
       _state = State::WithUser;
-  } else if (!isNearUser) {
+  } else if (!canBeNearUser) {
     _state = State::Left;
-  } else if (IsMuchMoreAccurate(now.Fix, _referenceSample.Fix)) {
-    SetReference(now, _state);  // from now on, measures movements from this more accurate fix
-  } else if (_state == State::Unknown && total.Phone > MAX_WALK_AROUND_POLE + total.MaxError &&
-             total.Receiver < total.Phone / 3) {
+  } else if (IsMuchMoreAccurate(newSample.Fix, _referenceSample.Fix)) {
+    SetReferenceAndState(newSample, _state);  // from now on, measures movements from this more accurate fix
+  } else if (_state == State::Unknown &&
+             totalMovement.MetresMovedByPhone > MAX_WALK_AROUND_POLE + totalMovement.MaxError &&
+             totalMovement.MetresMovedByReceiver < totalMovement.MetresMovedByPhone / 3) {
     _state = State::Left;
   }
 }
 
-// Sets the start time of the receiver's next step to now. Called while the receiver stands still.
-void LeftReceiverDetector::RestartStepTime(const Sample& now) {
-  _stepStart.Fix.MeasuredAt = now.Fix.MeasuredAt;
+// Called while the receiver stands still: its next step starts now, and a drive has ended.
+void LeftReceiverDetector::RestartStepTime(const Sample& newSample) {
+  _stepStartSample.Fix.MeasuredAt = newSample.Fix.MeasuredAt;
   _drivenMetres = 0;
 }
 
-// True if the receiver moves faster than a person can walk. After 5 m in a vehicle, slow steps count too, because the
-// vehicle may brake.
-bool LeftReceiverDetector::IsDriving(double stepMetres, const Sample& now) const {
+// True if the receiver moves faster than a person can walk. After 5 m in a vehicle, also true for slow steps, because
+// the vehicle may brake.
+bool LeftReceiverDetector::IsReceiverDriving(double stepMetres, const Sample& newSample) const {
   constexpr double MAX_WALKING_SPEED = 2.5;  // metres per second
-  return _drivenMetres > CARRIED_RANGE ||
-         stepMetres > MAX_WALKING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt);
+  return _drivenMetres > MAX_CARRIED_METRES ||
+         stepMetres > MAX_WALKING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt);
 }
 
-void LeftReceiverDetector::SetReference(const Sample& now, State state) {
-  _referenceSample = _stepStart = now;
+void LeftReceiverDetector::SetReferenceAndState(const Sample& newSample, State state) {
+  _referenceSample = _stepStartSample = newSample;
   _state = _referenceState = state;
 }
 
-void LeftReceiverDetector::SetWithUser(const Sample& now) {
-  SetReference(now, State::WithUser);
+void LeftReceiverDetector::MarkAsWithUser(const Sample& newSample) {
+  SetReferenceAndState(newSample, State::WithUser);
   _drivenMetres = 0;
 }
 
-void LeftReceiverDetector::RestartAfterGap(const Sample& now) {
-  SetReference(now, _state == State::WithUser ? State::Unknown : _state);
-  _linkRangeCentre = ToGeoCoordinate(now.Fix);
+void LeftReceiverDetector::RestartAfterTrackingLoss(const Sample& newSample) {
+  SetReferenceAndState(newSample, _state == State::WithUser ? State::Unknown : _state);
+  _connectionAreaCentre = ToGeoCoordinate(newSample.Fix);
 }
 
 }  // namespace plom

@@ -1,11 +1,12 @@
-// Detects if an external receiver is with the user. It compares how far phone and receiver have moved:
-// - The receiver was left behind if it does not move while the phone is carried away.
-// - A colleague has taken it if it walks away without the phone.
-// - If it drives away while the user does not walk, the user sits in the same vehicle.
-// - If it is farther away than its connection reaches, the user must have come along.
-// A receiver that was left is with the user again once both are back where they were together. The same applies if both
-// move a step together, unless they are known to be far apart. If tracking was interrupted while the user had the
-// receiver, it is unknown if the user still has it, until the two move together or apart.
+// Detects if an external receiver is still with the user. Compares how far phone and receiver have moved:
+// - If the receiver stands still while the phone moves away, the receiver was left behind.
+// - If the receiver moves away at walking speed without the phone, a colleague has taken it. This also counts as left.
+// - If the receiver drives away while the phone does not move, the user sits in the same vehicle.
+// - If the receiver has moved farther than its connection reaches, the user must have come along.
+// A left receiver is with the user again when phone and receiver are back where they were last together. The same
+// applies after they have moved a step together, unless they are known to be far apart.
+// If tracking was interrupted while the user had the receiver, the state is unknown until phone and receiver move
+// together or apart.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -16,21 +17,21 @@ namespace plom {
 
 class LeftReceiverDetector {
  public:
-  // In metres. While the receiver is with the user, it is nearer than CARRIED_RANGE. LINK_RANGE is the maximum range of
-  // the receiver's connection to the phone.
-  static constexpr double CARRIED_RANGE = 5, LINK_RANGE = 100;
+  // In metres. The receiver is nearer than MAX_CARRIED_METRES while the user has it. Its connection to the phone
+  // reaches up to MAX_CONNECTION_METRES.
+  static constexpr double MAX_CARRIED_METRES = 5, MAX_CONNECTION_METRES = 100;
 
   struct Sample {
     GnssData Fix;
-    PositionAndRotationValue Phone;  // the phone's pose when the fix was measured
+    PositionAndRotationValue PhonePose;  // when the fix was measured
   };
 
-  void UpdatePosition(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
+  void UpdateByConnectionRange(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
   // trackedSince: the start of the current period of uninterrupted tracking, in monotonic seconds.
-  void Update(const Sample& now, double trackedSince);
+  void Update(const Sample& newSample, double trackedSince);
 
   bool IsLeftBehind() const { return _state == State::Left; }
-  bool MayBeLeftBehind() const { return _state == State::Unknown; }
+  bool IsUnknownIfLeftBehind() const { return _state == State::Unknown; }
   // The last sample in which phone and receiver were together. Null if there is none since tracking was interrupted.
   const Sample* LastSampleWithUser(double trackedSince) const {
     return _referenceState == State::WithUser && _trackedSince == trackedSince ? &_referenceSample : nullptr;
@@ -39,17 +40,19 @@ class LeftReceiverDetector {
  private:
   enum class State { WithUser, Unknown, Left };
 
-  void RestartStepTime(const Sample& now);
-  bool IsDriving(double stepMetres, const Sample& now) const;
-  void SetReference(const Sample& now, State state);
-  void SetWithUser(const Sample& now);
-  void RestartAfterGap(const Sample& now);
+  void RestartStepTime(const Sample& newSample);
+  bool IsReceiverDriving(double stepMetres, const Sample& newSample) const;
+  void SetReferenceAndState(const Sample& newSample, State state);
+  void MarkAsWithUser(const Sample& newSample);
+  void RestartAfterTrackingLoss(const Sample& newSample);
 
   State _state = State::WithUser;
-  GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after lost tracking
-  Sample _referenceSample;                 // longer movements are measured from this sample
+  // Centre of the area that the receiver's connection reaches: the receiver's last position with the user. After an
+  // interruption of tracking, the receiver's first position.
+  GeoCoordinate _connectionAreaCentre;
+  Sample _referenceSample;                 // the movements of phone and receiver are measured from this sample
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
-  Sample _stepStart;                       // start of the receiver's current step
+  Sample _stepStartSample;                 // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle
   double _trackedSince = -1;
 };

@@ -1,5 +1,5 @@
-// The user's position and heading, with their source. Call these functions each time, and don't store the results: the
-// user may have driven somewhere else.
+// Functions that return the user's position and heading, and their sources. Call them each time, and don't store the
+// results: the user may have driven somewhere else.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -11,23 +11,24 @@ enum class LocationSource : std::uint8_t { None, Scene, Gnss };
 PLOM_DESCRIBE_ENUM(LocationSource, None, Scene, Gnss)
 
 struct LocationEstimate {
-  GeoCoordinate Place;  // with the source Gnss, it has an altitude only if the fix has one
+  GeoCoordinate Position;  // without an altitude if the source is Gnss and the fix has none
   LocationSource Source = LocationSource::None;
   GnssData Fix;  // the fix that was used; invalid unless the source is Gnss
 };
 
 // Returns the best estimate of the user's position:
-// - the scene's position, if it is reliable
-// - the position by GNSS, if it clearly contradicts the scene's position
-// - otherwise the scene's position, with the source None
-// If the scene's position has never been known, this is the same as LocateByGnss().
+// - the user's position in the scene, if the scene is reliable
+// - otherwise the position by GNSS, if it is clearly far from the position in the scene
+// - otherwise the position in the scene, with the source None
+// If the position in the scene has never been reliable, returns the result of LocateByGnss().
 LocationEstimate LocateUser();
-// Returns the position by GNSS, even if the scene's position is better. Without a valid fix, returns the company's
-// default location with the source None. The source is also None if the fix does not tell where the phone is.
+// Returns the position by GNSS, even if the position in the scene is better. The source is None in two cases:
+// - There is no valid fix. Then the place is the company's default location.
+// - The receiver is probably not with the user, so the phone's position is unknown. Then the place is the receiver's.
 LocationEstimate LocateByGnss();
 
-// Degrees clockwise from north. Returns the scene's heading if it is reliable, otherwise the compass heading. If the
-// compass does not work, this is the scene's heading again.
+// Returns the scene's heading if it is reliable, otherwise the compass heading, in degrees clockwise from north. If the
+// compass does not work, returns the scene's heading although it is not reliable.
 double FindUserHeading();
 
 enum class HeadingSource : std::uint8_t { None, Compass, Scene };  // the most reliable is last

@@ -1,8 +1,9 @@
-// Measures regularly how far the phone's clock is off, and corrects times by the average. If the clock is set while the
-// application runs, network time does not change, because it continues with the monotonic clock. But the monotonic
-// clock may stop while the phone sleeps. So if the clock has changed in a pause, the new time is used until two
-// responses of the server agree. Until then, and before the first response, fixes can show that the phone's
-// clock is ahead.
+// Provides network time: the phone's clock, corrected by the average offset that a time server has reported.
+// - If the clock is set while the application runs, network time does not change. It continues with the monotonic
+//   clock.
+// - The monotonic clock may stop while the phone sleeps. So if the phone's clock has changed in a pause, its new time
+//   is used until two responses of the server agree.
+// - After such a pause, and before the first response, fixes can show that the phone's clock is ahead.
 #pragma once
 
 #include <deque>
@@ -36,24 +37,24 @@ class NtpProvider : public Component, public INtpProvider {
  private:
   using Milliseconds = std::chrono::milliseconds;
 
-  Routine MeasureClockOffset();
+  Routine MeasureClockOffsetRepeatedly();
   int HandleResponse(const Job<Duration>& query);  // returns the seconds until the next query
-  void AddToMean(Duration offset);
+  void AcceptServerOffset(Duration offset);
   int GetDelaySeconds() const;
+  // Converts a time of the phone's clock to the steady clock: this clock ignores changes of the phone's clock while the
+  // application runs.
   UtcTime ToSteadyTime(UtcTime date) const;
 
   const LogPtr _log;
-  double _nextQueryAt = 0;  // monotonic seconds
-  // All offsets relate to a steady clock: the phone's clock as it would be if it had not been set while the application
-  // ran.
-  Duration _referenceClockOffset;
+  double _nextQueryAt = 0;         // monotonic seconds
+  Duration _referenceClockOffset;  // the steady clock minus the monotonic clock
   std::optional<Duration> _clockOffsetAtPause;
-  std::deque<Duration> _serverOffsets;  // the last ten offsets that were accepted
+  std::deque<Duration> _serverOffsets;  // the server's time minus the steady clock, in the last ten accepted responses
   Milliseconds _averageTimeShift{0};
-  std::optional<Duration> _rejectedOffset;         // the last response's offset, if it was not accepted
-  bool _isMeanUncertain = false;                   // after the clock has changed in a pause
-  std::deque<std::pair<double, double>> _fixAges;  // of the last minute: time of arrival, age in seconds
-  Milliseconds _shiftFromFixes{0};                 // correction by fixes, while no response is reliable
+  std::optional<Duration> _rejectedOffset;         // of the last response, if its offset was not accepted
+  bool _isAverageShiftUncertain = false;           // true after a change of the clock while the application was paused
+  std::deque<std::pair<double, double>> _fixAges;  // of the last minute: monotonic time of arrival, age in seconds
+  Milliseconds _timeShiftFromFixes{0};             // correction by fixes, while no response is reliable
 };
 
 }  // namespace plom

@@ -16,7 +16,7 @@ void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const I
   ThrowIfEmpty(networkTime, "networkTime");
   ThrowIfEmpty(timeMachine, "timeMachine");
   ThrowIfEmpty(antenna, "antenna");
-  _networkTime = networkTime;
+  _ntpProvider = networkTime;
   _timeMachine = std::move(timeMachine);
   _antennaOffsetDetector = std::move(antenna);
 }
@@ -24,79 +24,83 @@ void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const I
 std::optional<PositionAndRotationValue> PhoneLocator::PhonePoseAt(const GnssData& fix) const {
   const auto& fixTime = fix.MetaInfo.Gga.FixTime;
   if (!_timeMachine || !fixTime) return {};
-  return _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime));
+  return _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_ntpProvider->GetNetworkTime(), *fixTime));
 }
 
-// ---- positions ----
+// ---- positions of phone and antenna ----
 
-GeoCoordinate PhoneLocator::AddPathSince(const LeftReceiverDetector::Sample& sample, double userBearing) const {
+GeoCoordinate PhoneLocator::LocatePhoneFromSample(const LeftReceiverDetector::Sample& sample,
+                                                  double userBearing) const {
   const GeoCoordinate antennaLocation = ToGeoCoordinate(sample.Fix);
   const SceneObject& camera = MainCamera();
-  const double northYaw = camera.Heading() - userBearing;
-  const Vector3 path =
-      FromEuler({0, -northYaw, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.Phone.Position);
-  return _antennaOffsetDetector->ApplyOffset(antennaLocation, sample.Phone.Heading - northYaw) +
-         GpsUtils::ConvertMetersToGeodetic(path.z, path.x, path.y, antennaLocation.Latitude);
+  const double northHeadingInWorld = camera.Heading() - userBearing;
+  const Vector3 movementSinceFix = FromEuler({0, -northHeadingInWorld, 0}) *
+                                   (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.PhonePose.Position);
+  return _antennaOffsetDetector->ApplyOffset(antennaLocation, sample.PhonePose.Heading - northHeadingInWorld) +
+         GpsUtils::ConvertMetersToGeodetic(movementSinceFix.z, movementSinceFix.x, movementSinceFix.y,
+                                           antennaLocation.Latitude);
 }
 
 GeoCoordinate PhoneLocator::LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const {
   if (!_antennaOffsetDetector) return ToGeoCoordinate(fix);
-  const auto pose = PhonePoseAt(fix);
-  return pose ? AddPathSince({fix, *pose}, userBearing)
-              : _antennaOffsetDetector->ApplyOffset(ToGeoCoordinate(fix), userBearing);
+  const auto phonePose = PhonePoseAt(fix);
+  return phonePose ? LocatePhoneFromSample({fix, *phonePose}, userBearing)
+                   : _antennaOffsetDetector->ApplyOffset(ToGeoCoordinate(fix), userBearing);
 }
 
 GeoCoordinate PhoneLocator::LocatePhone(const GnssData& fix, double userBearing) const {
   const auto* sample = IsReceiverLeftBehind() ? LastSampleWithUser() : nullptr;
-  return sample ? AddPathSince(*sample, userBearing) : LocatePhoneAtReceiver(fix, userBearing);
+  return sample ? LocatePhoneFromSample(*sample, userBearing) : LocatePhoneAtReceiver(fix, userBearing);
 }
 
 GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearing) const {
-  const auto pose = PhonePoseAt(fix);
-  if (!pose) return ToGeoCoordinate(fix);
-  const GeoCoordinate phone = AddPathSince({fix, *pose}, userBearing);
-  const Vector2d offset = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, userBearing);
-  return phone + GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, phone.Latitude);
+  const auto phonePose = PhonePoseAt(fix);
+  if (!phonePose) return ToGeoCoordinate(fix);
+  const GeoCoordinate phoneLocation = LocatePhoneFromSample({fix, *phonePose}, userBearing);
+  const Vector2d antennaOffset = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, userBearing);
+  return phoneLocation + GpsUtils::ConvertMetersToGeodetic(antennaOffset.y, antennaOffset.x, antennaOffset.Altitude,
+                                                           phoneLocation.Latitude);
 }
 
-// ---- the path ----
+// ---- the phone's path ----
 
-double PhoneLocator::PathKnownSince() const {
+double PhoneLocator::PhonePathKnownSince() const {
   constexpr double BUFFERED_SECONDS = 14;  // for which the phone's path is stored
   return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - BUFFERED_SECONDS);
 }
 
-double PhoneLocator::MaxDistanceInLast(double seconds) const {
-  constexpr double STEP_SECONDS = 0.1;
+double PhoneLocator::MaxPhoneMovementInLast(double seconds) const {
+  constexpr double SAMPLE_INTERVAL_SECONDS = 0.1;
   if (!_timeMachine) return 0;
   const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-  const UtcTime now = _networkTime->GetNetworkTime();
+  const UtcTime now = _ntpProvider->GetNetworkTime();
   double maxDistance = 0;
-  for (double secondsAgo = STEP_SECONDS; secondsAgo <= seconds; secondsAgo += STEP_SECONDS)
-    if (const auto past = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -secondsAgo)))
+  for (double secondsAgo = SAMPLE_INTERVAL_SECONDS; secondsAgo <= seconds; secondsAgo += SAMPLE_INTERVAL_SECONDS)
+    if (const auto pastPose = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -secondsAgo)))
       maxDistance = std::max<double>(
-          maxDistance, std::hypot(phonePosition.x - past->Position.x, phonePosition.z - past->Position.z));
+          maxDistance, std::hypot(phonePosition.x - pastPose->Position.x, phonePosition.z - pastPose->Position.z));
   return maxDistance;
 }
 
-// A fix without a timestamp may have been measured up to 3 s before it arrived. Below a bridge, and until the user has
-// walked some metres, the phone repeats its last fix.
-double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
-  constexpr double MAX_DELAY = 3;          // seconds
-  constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
+// Adds two distances that the phone has moved:
+// - in the last 3 s, because a fix without a timestamp may arrive 3 s late
+// - since the fix first arrived, because the phone may repeat its last fix, for example below a bridge
+double PhoneLocator::MaxUserMovementSince(const GnssData& fix) const {
+  constexpr double MAX_FIX_DELAY = 3;             // seconds
+  constexpr double SPEED_TOLERANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return DISTANCE_FACTOR * MaxDistanceInLast(MAX_DELAY) +
+  return SPEED_TOLERANCE_FACTOR * MaxPhoneMovementInLast(MAX_FIX_DELAY) +
          glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phonePositionAtLastFix));
 }
 
 void PhoneLocator::StoreFixPosition(const GnssData& fix) {
-  const GeoCoordinate position = ToGeoCoordinate(fix);
-  if (position.Latitude == _lastFixPosition.Latitude && position.Longitude == _lastFixPosition.Longitude) return;
-  _lastFixPosition = position;
+  const GeoCoordinate fixPosition = ToGeoCoordinate(fix);
+  if (fixPosition.Latitude == _lastFixPosition.Latitude && fixPosition.Longitude == _lastFixPosition.Longitude) return;
+  _lastFixPosition = fixPosition;
   _phonePositionAtLastFix = SingletonOf<TrackingWatch>().PositionWithoutJumps();
 }
 
-// ---- the receiver ----
+// ---- is the receiver with the user? ----
 
 void PhoneLocator::OnFirstFrame() {
   _gnssManager = FindComponent<IGnssManager>();
@@ -104,76 +108,85 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnGnssStatusChanged);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::StoreFixPosition);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::DetectLeftReceiver);
-  // If tracking has a new origin, the distance walked since the last fix is unknown. So the next fix counts as new.
+  // If tracking has a new origin, the distance walked since the last fix is unknown. Then the next fix counts as new,
+  // even if it repeats the last position.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _lastFixPosition = {}; });
 }
 
-bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }
+bool PhoneLocator::UsesExternalReceiver() const {
+  return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal;
+}
 
-bool PhoneLocator::IsReceiverLeftBehind() const { return _leftReceiverDetector.IsLeftBehind() && HasReceiver(); }
+bool PhoneLocator::IsReceiverLeftBehind() const {
+  return _leftReceiverDetector.IsLeftBehind() && UsesExternalReceiver();
+}
 
 void PhoneLocator::OnLocationConfirmed(const GeoCoordinate& userPosition) {
-  _confirmedCheck = {.OverriddenPosition = LatestCheck().OverriddenPosition};
-  _previewCheck.reset();
-  CompareReceiverWith(userPosition);
+  _confirmedComparison = {.FarReceiverPosition = LatestComparison().FarReceiverPosition};
+  _previewComparison.reset();
+  CompareReceiverPositionWith(userPosition);
 }
 
 void PhoneLocator::OnLocationPreviewed(const GeoCoordinate& userPosition) {
-  _previewCheck = ReceiverCheck{.OverriddenPosition = LatestCheck().OverriddenPosition};
-  CompareReceiverWith(userPosition);
+  _previewComparison = ReceiverComparison{.FarReceiverPosition = LatestComparison().FarReceiverPosition};
+  CompareReceiverPositionWith(userPosition);
 }
 
 void PhoneLocator::OnPreviewCancelled() {
-  if (!_previewCheck) return;
-  _previewCheck.reset();
-  _confirmedCheck.IsCompared = false;
+  if (!_previewComparison) return;
+  _previewComparison.reset();
+  _confirmedComparison.IsFinished = false;
 }
 
-void PhoneLocator::CompareReceiverWith(const GeoCoordinate& userPosition) {
-  if (LatestCheck().IsCompared || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+void PhoneLocator::CompareReceiverPositionWith(const GeoCoordinate& userPosition) {
+  if (LatestComparison().IsFinished || !UsesExternalReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected)
+    return;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid()) return;
   const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
-  const bool isFar = GpsUtils::GetDistance(receiverPosition, userPosition) > LeftReceiverDetector::CARRIED_RANGE;
-  LatestCheck() = {true, isFar ? std::optional(receiverPosition) : std::nullopt};
+  const bool isReceiverFar =
+      GpsUtils::GetDistance(receiverPosition, userPosition) > LeftReceiverDetector::MAX_CARRIED_METRES;
+  LatestComparison() = {true, isReceiverFar ? std::optional(receiverPosition) : std::nullopt};
 }
 
-// In the mode ExternalOnly, the receiver is never overridden, because the scene follows it.
-bool PhoneLocator::IsReceiverOverridden() const {
-  const auto& overriddenPosition =
-      _previewCheck ? _previewCheck->OverriddenPosition : _confirmedCheck.OverriddenPosition;
-  return overriddenPosition && _leftReceiverDetector.MayBeLeftBehind() &&
+// In the mode ExternalOnly, the user's position never overrides the receiver's, because the scene follows the receiver.
+bool PhoneLocator::MustIgnoreReceiver() const {
+  const auto& farReceiverPosition =
+      _previewComparison ? _previewComparison->FarReceiverPosition : _confirmedComparison.FarReceiverPosition;
+  return farReceiverPosition && _leftReceiverDetector.IsUnknownIfLeftBehind() &&
          _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenPosition) <=
-             LeftReceiverDetector::CARRIED_RANGE;
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *farReceiverPosition) <=
+             LeftReceiverDetector::MAX_CARRIED_METRES;
 }
 
 const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
-  const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _leftReceiverDetector.LastSampleWithUser(tracking.TrackedSince());
+  const auto& trackingWatch = SingletonOf<TrackingWatch>();
+  return trackingWatch.IsTrackingLost() ? nullptr
+                                        : _leftReceiverDetector.LastSampleWithUser(trackingWatch.TrackedSince());
 }
 
-// Another receiver may be in another place, so the detection starts again. The same receiver is expected to be where it
-// was, after a lost connection or while the phone's own receiver was used.
+// Restarts the detection if another receiver has connected, because it may be in another place. If the same receiver
+// connects again, the detection continues as if the connection had never been lost.
 void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
-  if (status == GnssStatus::Disconnected || !HasReceiver()) return;
-  const std::string id = _gnssManager->GetConnectedDevice().Id;
-  if (std::exchange(_receiverId, id) == id) return;
+  if (status == GnssStatus::Disconnected || !UsesExternalReceiver()) return;
+  const std::string receiverId = _gnssManager->GetConnectedDevice().Id;
+  if (std::exchange(_receiverId, receiverId) == receiverId) return;
   _leftReceiverDetector = {};
-  LatestCheck().IsCompared = false;
+  LatestComparison().IsFinished = false;
 }
 
-// The detector's Update() gets only recent fixes: if a source repeats an old one, the receiver seems to stand still.
+// Passes only recent fixes to the detector's Update(). Otherwise, the receiver would seem to stand still while its
+// source repeats an old fix.
 void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
-  constexpr double MAX_AGE = 2;  // seconds
+  constexpr double MAX_FIX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
-  _leftReceiverDetector.UpdatePosition(fix);
-  const auto phone = PhonePoseAt(fix);
-  if (phone && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_AGE))
-    _leftReceiverDetector.Update({fix, *phone}, SingletonOf<TrackingWatch>().TrackedSince());
+  _leftReceiverDetector.UpdateByConnectionRange(fix);
+  const auto phonePose = PhonePoseAt(fix);
+  if (phonePose && fix.MeasuredAt > std::max(PhonePathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_FIX_AGE))
+    _leftReceiverDetector.Update({fix, *phonePose}, SingletonOf<TrackingWatch>().TrackedSince());
   if (IsReceiverLeftBehind() || !LastSampleWithUser()) return;
-  _previewCheck.reset();
-  _confirmedCheck.OverriddenPosition.reset();
+  _previewComparison.reset();
+  _confirmedComparison.FarReceiverPosition.reset();
 }
 
 }  // namespace plom

@@ -11,10 +11,10 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view TIMER = "AccuracyProcessing";
+constexpr std::string_view RATING_TIMER = "AccuracyProcessing";
 
-// True if a and b are less than this distance apart, both from north to south and from east to west.
-bool IsWithin(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
+// True if a and b are less than this number of metres apart, both from north to south and from east to west.
+bool AreCloserThan(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
   const Enu offset = GpsUtils::GeodeticToEnu(a.Latitude, a.Longitude, 0, b.Latitude, b.Longitude, 0);
   return std::abs(offset.North) < metres && std::abs(offset.East) < metres;
 }
@@ -35,10 +35,10 @@ void PositionAccuracyManager::OnFirstFrame() {
 
 void PositionAccuracyManager::StartAccuracyDetection() {
   constexpr double FIRST_DELAY_SECONDS = 0.25, PERIOD_SECONDS = 1;
-  StartTimer(std::string(TIMER), FIRST_DELAY_SECONDS, PERIOD_SECONDS, [this] { AccuracyProcessing(); });
+  StartTimer(std::string(RATING_TIMER), FIRST_DELAY_SECONDS, PERIOD_SECONDS, [this] { AccuracyProcessing(); });
 }
 
-void PositionAccuracyManager::StopAccuracyDetection() { CancelTimer(TIMER); }
+void PositionAccuracyManager::StopAccuracyDetection() { CancelTimer(RATING_TIMER); }
 
 void PositionAccuracyManager::ResetAccuracy() {
   _log->LogInfo("Reset accuracy state.");
@@ -57,15 +57,15 @@ void PositionAccuracyManager::MarkSceneUncertain() {
 }
 
 void PositionAccuracyManager::MarkPositionReliable() {
-  _isPositionKnown = true;
+  _wasPositionEverReliable = true;
   _isPositionUncertain = false;
-  _metresWithoutFix = 0;
-  _lastWalkPosition.reset();
+  _metresWalkedWithoutFix = 0;
+  _stepStartPosition.reset();
   if (_phoneLocator) _phoneLocator->OnLocationConfirmed(_userLocationManager->GetUserLocation());
 }
 
 void PositionAccuracyManager::MarkHeadingReliable() {
-  _isHeadingSet = true;
+  _wasHeadingEverReliable = true;
   _isHeadingUncertain = false;
 }
 
@@ -78,13 +78,13 @@ bool PositionAccuracyManager::IsSceneUncertain() const {
   return _isPositionUncertain || _isHeadingUncertain || HasSceneDrifted() || HasLostTracking();
 }
 
-bool PositionAccuracyManager::IsHeadingKnown() const {
-  return _isHeadingSet && !_isHeadingUncertain && !HasSceneDrifted() && !HasLostTracking();
+bool PositionAccuracyManager::IsHeadingReliable() const {
+  return _wasHeadingEverReliable && !_isHeadingUncertain && !HasSceneDrifted() && !HasLostTracking();
 }
 
 bool PositionAccuracyManager::HasLostTracking() const {
-  constexpr double MIN_LOSS = 1;  // seconds; shorter losses are ignored
-  return _trackingWatch && _trackingWatch->SecondsLost() > MIN_LOSS;
+  constexpr double MIN_TRACKING_LOSS = 1;  // seconds; shorter losses are ignored
+  return _trackingWatch && _trackingWatch->SecondsSinceTrackingLoss() > MIN_TRACKING_LOSS;
 }
 
 bool PositionAccuracyManager::UsesInternalReceiver() const {
@@ -96,34 +96,36 @@ bool PositionAccuracyManager::HasSceneDrifted() const {
          _gnssManager->GetGnssMode() != GnssMode::ExternalOnly;
 }
 
-bool PositionAccuracyManager::IsReceiverSilent() const {
-  constexpr double MAX_DISTANCE = 20;  // metres walked without a fix
-  return !UsesInternalReceiver() && _metresWithoutFix >= MAX_DISTANCE;
+bool PositionAccuracyManager::HasUserWalkedWithoutFix() const {
+  constexpr double MAX_WALK_WITHOUT_FIX = 20;  // metres
+  return !UsesInternalReceiver() && _metresWalkedWithoutFix >= MAX_WALK_WITHOUT_FIX;
 }
 
 // Ignores old fixes, because some sources repeat their last fix until they have a new one.
 void PositionAccuracyManager::OnNewFix(const GnssData& fix) {
-  constexpr double MAX_AGE = 10;  // seconds
-  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > MAX_AGE) return;
-  _metresWithoutFix = 0;
-  _lastWalkPosition.reset();
+  constexpr double MAX_FIX_AGE = 10;  // seconds
+  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > MAX_FIX_AGE) return;
+  _metresWalkedWithoutFix = 0;
+  _stepStartPosition.reset();
 }
 
 void PositionAccuracyManager::MeasureDistanceWithoutFix() {
-  constexpr double MIN_STEP = 2;  // metres; ignores movements of the hand
-  if (_isPositionKnown && !_isPositionUncertain && !HasSceneDrifted())
-    _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
-  // In the mode ExternalOnly, the scene stays at the receiver, even if the user has left the receiver behind.
+  constexpr double MIN_WALKED_STEP = 2;  // metres; ignores movements of the hand
+  if (_wasPositionEverReliable && !_isPositionUncertain && !HasSceneDrifted())
+    _phoneLocator->CompareReceiverPositionWith(_userLocationManager->GetUserLocation());
+  // In the mode ExternalOnly, the scene stays at the receiver. So if the receiver was left behind, the user's position
+  // in the scene is uncertain.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
       !_isPositionUncertain)
     MarkPositionUncertain();
-  if (UsesInternalReceiver()) _metresWithoutFix = 0;
-  if (UsesInternalReceiver() || _trackingWatch->IsLost()) return _lastWalkPosition.reset();
-  const GeoCoordinate position = _userLocationManager->GetUserLocation();
-  const double distance = _lastWalkPosition ? GpsUtils::GetDistance(*_lastWalkPosition, position) : MIN_STEP;
-  if (distance < MIN_STEP) return;
-  if (_lastWalkPosition) _metresWithoutFix += distance;
-  _lastWalkPosition = position;
+  if (UsesInternalReceiver()) _metresWalkedWithoutFix = 0;
+  if (UsesInternalReceiver() || _trackingWatch->IsTrackingLost()) return _stepStartPosition.reset();
+  const GeoCoordinate userPosition = _userLocationManager->GetUserLocation();
+  const double stepDistance =
+      _stepStartPosition ? GpsUtils::GetDistance(*_stepStartPosition, userPosition) : MIN_WALKED_STEP;
+  if (stepDistance < MIN_WALKED_STEP) return;
+  if (_stepStartPosition) _metresWalkedWithoutFix += stepDistance;
+  _stepStartPosition = userPosition;
 }
 
 void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
@@ -134,36 +136,38 @@ void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
 
 void PositionAccuracyManager::AccuracyProcessing() {
   constexpr std::size_t REQUIRED_SIZE = 10;
-  const auto session = SessionProperties();
+  const auto sessionProperties = SessionProperties();
   Guid companyId;
   CompanyPtr company;
-  if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
-      !session->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsLost())
+  if (!_gnssManager || !sessionProperties || !sessionProperties->TryGetProperty("ActiveCompanyId", companyId) ||
+      !sessionProperties->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsTrackingLost())
     return;
-  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return PauseRating(*company);
+  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->MustIgnoreReceiver()) return DiscardRatings(*company);
   const GnssData fix = _gnssManager->ReadGnss();
-  const AccuracyState state = GetState(fix, *company);
-  // A fix that matches the scene confirms its position, unless tracking was interrupted after the fix was measured.
-  // Before the position was first reliable, a match proves nothing: calibration may have placed the scene by the fix.
-  if (state == AccuracyState::NormalAccuracy && _isPositionKnown && fix.MeasuredAt > _trackingWatch->TrackedSince())
+  const AccuracyState rating = RateSceneByFix(fix, *company);
+  // A fix that matches the scene confirms the scene's position. Exceptions:
+  // - The fix was measured before the last interruption of tracking.
+  // - The scene's position has never been reliable. Then calibration may have placed the scene by this fix.
+  if (rating == AccuracyState::NormalAccuracy && _wasPositionEverReliable &&
+      fix.MeasuredAt > _trackingWatch->TrackedSince())
     MarkPositionReliable();
-  const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
-  _stateQueue.push_back(isConclusive ? state : AccuracyState::Undetectable);
+  const bool isRatingConclusive = rating == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
+  _stateQueue.push_back(isRatingConclusive ? rating : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {
     _log->LogTraceFormat("State queue too small, count {0}.", _stateQueue.size());
     return;
   }
   UpdateState();
-  if (!_stateQueue.empty()) _stateQueue.pop_front();  // a listener may have cleared it
+  if (!_stateQueue.empty()) _stateQueue.pop_front();  // a listener may have cleared the queue
 }
 
-// Deletes the last ratings, as they may be wrong: the receiver may have been left some seconds ago, or the user may
-// have corrected the position since. Also resets the state, unless the scene had drifted before, and the last fix
-// beside the user still shows that.
-void PositionAccuracyManager::PauseRating(const CompanyViewModel& company) {
+// Deletes the last ratings, because they may be wrong: perhaps the receiver was left behind some seconds ago, or the
+// user has corrected the position since. Also resets the state, unless the scene has drifted and the last fix beside
+// the user still shows this drift.
+void PositionAccuracyManager::DiscardRatings(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
-  if (!_phoneLocator->IsReceiverOverridden() && HasSceneDrifted() &&
-      GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
+  if (!_phoneLocator->MustIgnoreReceiver() && HasSceneDrifted() &&
+      RateSceneByFix(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else
     ResetAccuracy();
@@ -171,25 +175,25 @@ void PositionAccuracyManager::PauseRating(const CompanyViewModel& company) {
 
 void PositionAccuracyManager::UpdateState() {
   constexpr double THRESHOLD = 0.2;
-  std::array<double, EnumEntries<AccuracyState>().size()> ratios{};
-  std::vector<std::string> entries;
-  for (const auto& [state, name] : EnumEntries<AccuracyState>()) {
-    const auto count = std::count(_stateQueue.begin(), _stateQueue.end(), state);
-    const double ratio = static_cast<double>(count) / static_cast<double>(_stateQueue.size());
-    ratios[static_cast<std::size_t>(state)] = ratio;
-    entries.push_back(Format("{0}: {1}", name, ratio));
+  std::array<double, EnumEntries<AccuracyState>().size()> stateRatios{};
+  std::vector<std::string> ratioTexts;
+  for (const auto& [state, stateName] : EnumEntries<AccuracyState>()) {
+    const auto ratingCount = std::count(_stateQueue.begin(), _stateQueue.end(), state);
+    const double stateRatio = static_cast<double>(ratingCount) / static_cast<double>(_stateQueue.size());
+    stateRatios[static_cast<std::size_t>(state)] = stateRatio;
+    ratioTexts.push_back(Format("{0}: {1}", stateName, stateRatio));
   }
-  _log->LogTraceFormat("Ratio table {0}.", Join(entries, ","));
+  _log->LogTraceFormat("Ratio table {0}.", Join(ratioTexts, ","));
 
-  const auto leader = std::max_element(ratios.begin(), ratios.end());  // most frequent state, or the first of several
-  const auto leading = static_cast<AccuracyState>(leader - ratios.begin());
-  if (leading == _currentState)
-    _log->LogTraceFormat("State is the same {0}.", leading);
-  else if (*leader > ratios[static_cast<std::size_t>(_currentState)] + THRESHOLD)
-    SetPositionState(leading);
+  const auto highestRatio = std::max_element(stateRatios.begin(), stateRatios.end());
+  const auto mostFrequentState = static_cast<AccuracyState>(highestRatio - stateRatios.begin());
+  if (mostFrequentState == _currentState)
+    _log->LogTraceFormat("State is the same {0}.", mostFrequentState);
+  else if (*highestRatio > stateRatios[static_cast<std::size_t>(_currentState)] + THRESHOLD)
+    SetPositionState(mostFrequentState);
 }
 
-AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
+AccuracyState PositionAccuracyManager::RateSceneByFix(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
   const double sufficientAccuracy = company.SufficientAccuracy, allowedError = company.AllowedAccuracyCalculationError;
   if (!gnssData.IsValid()) {
@@ -200,11 +204,11 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate fixLocation =
       _phoneLocator->LocatePhone(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate sceneLocation = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
-               distanceWalked = _phoneLocator->MaxDistanceSince(gnssData);
-  if (accuracy > sufficientAccuracy) {
-    // A poor fix cannot show that the scene is right, but it can show that it is wrong.
-    if (GpsUtils::GetDistance(fixLocation, sceneLocation) > ErrorBound(gnssData) + distanceWalked) {
+  const double fixAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
+               distanceWalked = _phoneLocator->MaxUserMovementSince(gnssData);
+  if (fixAccuracy > sufficientAccuracy) {
+    // A poor fix cannot confirm the scene's position, but it can show that the position is wrong.
+    if (GpsUtils::GetDistance(fixLocation, sceneLocation) > MaxFixError(gnssData) + distanceWalked) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }
@@ -214,16 +218,16 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   }
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", fixLocation,
                        sceneLocation);
-  if (_isHeadingUncertain && IsWithin(fixLocation, sceneLocation, allowedError)) {
+  if (_isHeadingUncertain && AreCloserThan(fixLocation, sceneLocation, allowedError)) {
     _log->LogTraceFormat("State {0}. The heading of the scene is uncertain.", Undetectable);
     return Undetectable;
   }
-  if (IsWithin(fixLocation, sceneLocation, sufficientAccuracy)) {
+  if (AreCloserThan(fixLocation, sceneLocation, sufficientAccuracy)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy,
                          sufficientAccuracy);
     return NormalAccuracy;
   }
-  if (IsWithin(fixLocation, sceneLocation, allowedError + distanceWalked)) {
+  if (AreCloserThan(fixLocation, sceneLocation, allowedError + distanceWalked)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within allowed calculation error. {1}.", WarningAccuracy,
                          allowedError);
     return WarningAccuracy;

@@ -17,8 +17,8 @@ PLOM_DESCRIBE_ENUM(AccuracyState, Undetectable, NormalAccuracy, WarningAccuracy,
 
 using PositionStateChangedEvent = Event<AccuracyState>;
 
-// Rates the accuracy once a second. The state changes only if another one was clearly more frequent in the last ten
-// ratings.
+// Rates the accuracy once a second. A single rating does not change the state: another state must be clearly more
+// frequent in the last ten ratings.
 class PositionAccuracyManager : public Component {
  public:
   PositionAccuracyManager();
@@ -31,10 +31,10 @@ class PositionAccuracyManager : public Component {
   void StopAccuracyDetection();
   void SetPositionState(AccuracyState newAccuracyState);
 
-  // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
-  // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
-  // don't lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPositionKnown; }  // true if it has ever been reliable
+  bool WasPositionEverReliable() const { return _wasPositionEverReliable; }
+  // Call this if the scene's position and heading may be wrong, for example because tracking has a new origin. Fixes
+  // correct only the position. So until the heading is reliable, fixes that match the scene do not lead to
+  // NormalAccuracy.
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -42,27 +42,27 @@ class PositionAccuracyManager : public Component {
   void MarkSceneReliable();
   bool IsPositionUncertain() const { return _isPositionUncertain; }
   bool IsHeadingUncertain() const { return _isHeadingUncertain; }
-  // True if the heading is reliable: it has been set, and neither a new origin, a drift nor a loss of tracking has made
-  // it uncertain.
-  bool IsHeadingKnown() const;
+  // True if the scene's heading was set and is still reliable. False after a new origin or a drift, and while tracking
+  // is lost.
+  bool IsHeadingReliable() const;
   // True if the position or heading is uncertain, if the scene has drifted, or if tracking is lost.
   bool IsSceneUncertain() const;
   // True if the scene is clearly in the wrong place, and no receiver corrects it.
   bool HasSceneDrifted() const;
-  // True if the user has walked 20 m without a fix from the receiver. By now, the scene may be metres off.
-  bool IsReceiverSilent() const;
+  // True if the user has walked 20 m without a fix from the receiver. Then the scene may be metres off.
+  bool HasUserWalkedWithoutFix() const;
 
   void OnFirstFrame() override;
 
  private:
   bool HasLostTracking() const;
-  bool UsesInternalReceiver() const;  // true: fixes are rated only as ErrorAccuracy or Undetectable
+  bool UsesInternalReceiver() const;  // the phone's own; its fixes are rated only as ErrorAccuracy or Undetectable
   void OnNewFix(const GnssData& fix);
-  void MeasureDistanceWithoutFix();
+  void MeasureDistanceWithoutFix();  // called once a second. Also compares the positions of receiver and user
   void AccuracyProcessing();
-  void PauseRating(const CompanyViewModel& company);  // called while the receiver may not be with the user
+  void DiscardRatings(const CompanyViewModel& company);  // called while the receiver is probably not with the user
   void UpdateState();
-  AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
+  AccuracyState RateSceneByFix(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;
   Ref<GnssManager> _gnssManager;
@@ -70,11 +70,11 @@ class PositionAccuracyManager : public Component {
   Ref<PhoneLocator> _phoneLocator;
   Ref<TrackingWatch> _trackingWatch;
   AccuracyState _currentState = AccuracyState::Undetectable;
-  std::deque<AccuracyState> _stateQueue;
-  bool _isPositionKnown = false, _isPositionUncertain = false;
-  bool _isHeadingSet = false, _isHeadingUncertain = false;
-  std::optional<GeoCoordinate> _lastWalkPosition;  // of the user; the next step is measured from here
-  double _metresWithoutFix = 0;                    // walked since the last fix or reliable position
+  std::deque<AccuracyState> _stateQueue;  // the last ratings
+  bool _wasPositionEverReliable = false, _isPositionUncertain = false;
+  bool _wasHeadingEverReliable = false, _isHeadingUncertain = false;
+  std::optional<GeoCoordinate> _stepStartPosition;  // start of the user's current step
+  double _metresWalkedWithoutFix = 0;               // walked since the last fix or reliable position
 };
 
 }  // namespace plom

@@ -15,7 +15,7 @@ class SntpProtocolError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// Queries a time server, and returns what must be added to the phone's clock. Blocks, so call it on a worker thread.
+// Queries a time server, and returns the server's time minus the phone's time. Blocks, so call it on a worker thread.
 // Resolves the host name each time. Throws std::runtime_error if there is no response.
 Duration QueryClockOffset(const std::string& host, std::uint16_t port);
 

@@ -7,20 +7,22 @@
 namespace plom {
 namespace {
 
-// Interpolates along the smaller angle.
+// Interpolates between two angles in degrees, along the smaller turn. The result may be outside of [0, 360).
 float LerpAngle(float from, float to, float ratio) {
   constexpr float FULL_TURN = 360;
   return from + std::remainder(to - from, FULL_TURN) * ratio;
 }
 
 PositionAndRotationValue Interpolate(const PoseSample& before, const PoseSample& after, UtcTime time) {
-  const auto ratio =
+  const auto ratioBetweenSamples =
       static_cast<float>(std::chrono::duration<double>(time - before.first) / (after.first - before.first));
   const auto& [position, rotation, heading] = before.second;
-  const Vector3& to = after.second.Rotation;
-  return {glm::mix(position, after.second.Position, ratio),
-          {LerpAngle(rotation.x, to.x, ratio), LerpAngle(rotation.y, to.y, ratio), LerpAngle(rotation.z, to.z, ratio)},
-          LerpAngle(heading, after.second.Heading, ratio)};
+  const Vector3& nextRotation = after.second.Rotation;
+  return {glm::mix(position, after.second.Position, ratioBetweenSamples),
+          {LerpAngle(rotation.x, nextRotation.x, ratioBetweenSamples),
+           LerpAngle(rotation.y, nextRotation.y, ratioBetweenSamples),
+           LerpAngle(rotation.z, nextRotation.z, ratioBetweenSamples)},
+          LerpAngle(heading, after.second.Heading, ratioBetweenSamples)};
 }
 
 }  // namespace
@@ -33,12 +35,13 @@ TimeMachine::TimeMachine(std::shared_ptr<IUserPositionAndRotationBuffer> userPos
 std::optional<PositionAndRotationValue> TimeMachine::GetPositionAndRotationAtTime(UtcTime time) const {
   const std::deque<PoseSample>& samples = _userPositionAndRotationBuffer->GetBuffer();
   if (samples.empty() || time < samples.front().first) return {};
-  const auto after = std::find_if(samples.begin(), samples.end(), [&](const PoseSample& s) { return s.first > time; });
-  if (after != samples.end()) return Interpolate(*std::prev(after), *after, time);
+  const auto nextSample =
+      std::find_if(samples.begin(), samples.end(), [&](const PoseSample& s) { return s.first > time; });
+  if (nextSample != samples.end()) return Interpolate(*std::prev(nextSample), *nextSample, time);
 
-  const PoseSample now = _userPositionAndRotationBuffer->GetCurrentValue();
-  if (time > now.first) return {};
-  return time == now.first ? now.second : Interpolate(samples.back(), now, time);
+  const PoseSample currentSample = _userPositionAndRotationBuffer->GetCurrentValue();
+  if (time > currentSample.first) return {};
+  return time == currentSample.first ? currentSample.second : Interpolate(samples.back(), currentSample, time);
 }
 
 }  // namespace plom

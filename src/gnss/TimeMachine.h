@@ -1,4 +1,4 @@
-// Interpolates the camera's pose between two samples.
+// Returns the camera's pose at an earlier time. Interpolates between two stored samples.
 #pragma once
 
 #include <memory>

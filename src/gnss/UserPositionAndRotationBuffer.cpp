@@ -20,7 +20,7 @@ UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpPr
 void UserPositionAndRotationBuffer::StartBuffering() {
   constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
   if (!_host) return;
-  _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
+  _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakePoseSample(); });
 }
 
 void UserPositionAndRotationBuffer::StopBuffering() {
@@ -34,26 +34,26 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
           {_trackingWatch->PositionWithoutJumps(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
-void UserPositionAndRotationBuffer::TakeSample() {
+void UserPositionAndRotationBuffer::TakePoseSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
   const double trackedSince = _trackingWatch->TrackedSince();
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsWorking())
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsTracking())
     _positionBuffer.clear();
-  if (!_trackingWatch->IsWorking()) return;
-  AdjustTimes();
+  if (!_trackingWatch->IsTracking()) return;
+  AdjustSampleTimes();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
 
-// If the network time is corrected, the times of the stored samples are corrected, too. After a pause, a change means
-// that the phone has slept or that its clock was set. Then the samples are deleted, because their times are unknown.
-void UserPositionAndRotationBuffer::AdjustTimes() {
+// If the network time was corrected, corrects the times of the stored samples, too. After a pause, a correction means
+// that the phone has slept or that its clock was set. Then deletes the samples, because their times are unknown.
+void UserPositionAndRotationBuffer::AdjustSampleTimes() {
   constexpr auto MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
-  const UtcTime start = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
-  const auto change = start - std::exchange(_monotonicZero, start);
-  const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(change) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
-  for (PoseSample& sample : _positionBuffer) sample.first += change;
+  const UtcTime timeAtMonotonicZero = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
+  const auto networkTimeChange = timeAtMonotonicZero - std::exchange(_timeAtMonotonicZero, timeAtMonotonicZero);
+  const bool hasApplicationPaused = std::exchange(_host->HasApplicationPaused, false);
+  if (hasApplicationPaused && std::chrono::abs(networkTimeChange) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
+  for (PoseSample& sample : _positionBuffer) sample.first += networkTimeChange;
 }
 
 }  // namespace plom

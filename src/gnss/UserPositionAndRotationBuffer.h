@@ -1,4 +1,4 @@
-// Stores the poses that the camera had in the last 15 seconds.
+// Stores the camera's poses of the last 15 seconds. Deletes them when tracking is interrupted.
 #pragma once
 
 #include <deque>
@@ -35,19 +35,19 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   PoseSample GetCurrentValue() const override;
 
  private:
-  void TakeSample();
-  void AdjustTimes();
+  void TakePoseSample();
+  void AdjustSampleTimes();
 
   struct SamplingHost : Component {  // runs the timer that takes the samples
-    void OnPause(bool) override { HasPaused = true; }
-    bool HasPaused = false;
+    void OnPause(bool) override { HasApplicationPaused = true; }
+    bool HasApplicationPaused = false;
   };
 
   const Ref<INtpProvider> _ntpProvider;
   Ref<SceneObject> _mainCamera;
   Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
-  UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
+  UtcTime _timeAtMonotonicZero{};  // network time at which the monotonic clock was 0
   const Ref<TrackingWatch> _trackingWatch;
   double _trackedSince = 0;  // monotonic seconds: start of the tracking period in which the samples were taken
 };

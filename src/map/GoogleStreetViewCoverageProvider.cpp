@@ -32,38 +32,40 @@ void GoogleStreetViewCoverageProvider::Hide() {
 }
 
 void GoogleStreetViewCoverageProvider::RemoveUnusedPictures() {
-  std::erase_if(_tiles, [](const auto& tile) { return !tile.second; });
+  std::erase_if(_requestedTiles, [](const auto& tile) { return !tile.second; });
   for (SceneObject* picture : _container->Children())
-    if (!_tiles.contains(picture->Name())) Destroy(Ref(picture));
+    if (!_requestedTiles.contains(picture->Name())) Destroy(Ref(picture));
 }
 
 void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
 
 void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
   ThrowIfDestroyed(mapTile);
-  const std::string& name = mapTile->Object().Name();
-  _tiles[name] = mapTile;
-  if (SceneObject* picture = _container->FindChild(name)) return picture->SetActive(true);
-  if (_loadingTiles->insert(name).second) mapTile->StartRoutine(Load(this, mapTile));  // stops if the tile is destroyed
+  const std::string& tileName = mapTile->Object().Name();
+  _requestedTiles[tileName] = mapTile;
+  if (SceneObject* picture = _container->FindChild(tileName)) return picture->SetActive(true);
+  if (_loadingTiles->insert(tileName).second)
+    mapTile->StartRoutine(Load(this, mapTile));  // stops if the tile is destroyed
 }
 
 Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile) {
-  const std::string name = tile->Object().Name();
-  const std::shared_ptr<void> removeFromLoading(
-      nullptr, [name, loadingTiles = provider->_loadingTiles](void*) { loadingTiles->erase(name); });
-  const TileId& id = tile->TileId();
-  const auto loading = AsTask(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
-  co_yield loading.Run();
-  if (loading.IsFaulted()) {
-    provider->_log->LogException(loading.Exception());
+  const std::string tileName = tile->Object().Name();
+  const std::shared_ptr<void> removeNameAtEnd(
+      nullptr, [tileName, loadingTiles = provider->_loadingTiles](void*) { loadingTiles->erase(tileName); });
+  const TileId& tileId = tile->TileId();
+  const auto imageRequest =
+      AsTask(provider->_apiClient.GetStreetViewCoverageImage(tileId.X(), tileId.Y(), tileId.Zoom()));
+  co_yield imageRequest.Run();
+  if (imageRequest.IsFaulted()) {
+    provider->_log->LogException(imageRequest.Exception());
     co_return;
   }
-  const auto decoding = RunJob([bytes = loading.Result()] { return Texture::Decode(bytes); });
-  co_yield Operation(decoding);
-  if (tile) provider->AddPicture(*tile, decoding->Result());
+  const auto decodeJob = RunJob([bytes = imageRequest.Result()] { return Texture::Decode(bytes); });
+  co_yield Operation(decodeJob);
+  if (tile) provider->AddTilePicture(*tile, decodeJob->Result());
 }
 
-void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePtr picture) {
+void GoogleStreetViewCoverageProvider::AddTilePicture(const MapTile& tile, TexturePtr picture) {
   auto& image = AddImage(*_container, tile.Object().Name(), WHITE, std::move(picture));
   RectOf(image.Object()).SetSizeDelta(RectOf(tile.Object()).Size());
   image.Object().SetLocalPosition(tile.Object().LocalPosition());

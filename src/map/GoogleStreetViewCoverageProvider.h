@@ -14,7 +14,7 @@ namespace plom {
 
 class GoogleStreetViewCoverageProvider : public Subscriber {
  public:
-  // The container moves with the map's tiles. Show() makes it visible.
+  // The container becomes the parent of the overlay's pictures. It must move with the map's tiles.
   explicit GoogleStreetViewCoverageProvider(SceneObject* container);
 
   Event<const Vector2& /*pixels*/> StreetViewLocationSelectedEvent;
@@ -22,20 +22,21 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   void Show() { _container->SetActive(true); }
   void Hide();
   void Clear();  // removes all pictures of the overlay; call it for a new map
-  // LoadAdditionalData and UnloadAdditionalData throw std::invalid_argument if the tile has been destroyed.
+  // Show and hide the overlay's picture for a tile. LoadAdditionalData() downloads a missing picture. Both functions
+  // throw std::invalid_argument if the tile has been destroyed.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);
   void UnloadAdditionalData(const Ref<MapTile>& mapTile);
 
  private:
   static Routine Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile);
-  void AddPicture(const MapTile& tile, TexturePtr picture);
+  void AddTilePicture(const MapTile& tile, TexturePtr picture);
   void RemoveUnusedPictures();  // removes the pictures of destroyed tiles
 
   const ApiClient _apiClient;
   const Ref<SceneObject> _container;
   const LogPtr _log;
   const std::shared_ptr<std::set<std::string>> _loadingTiles;  // names of the tiles whose picture is loading
-  std::map<std::string, Ref<MapTile>> _tiles;                  // by name: tiles passed to LoadAdditionalData
+  std::map<std::string, Ref<MapTile>> _requestedTiles;         // by tile name: tiles passed to LoadAdditionalData()
 };
 
 }  // namespace plom

@@ -27,16 +27,17 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
-// Restarts a search that was stopped before it had results, because a card or menu over the map had hidden this bar.
+// Searches again if no places are listed when the search bar reappears, because a card or menu that hides the bar stops
+// the search.
 void LocationSearchController::OnEnabled() {
-  if (_isSearchShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
+  if (_isSearchOpen && _variants.empty() && TypingBar->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
 
 void LocationSearchController::Show() {
   Object().SetActive(true);
-  _isSearchShown = true;
-  RepresentationState->SetActive(false);
-  SearchState->SetActive(true);
+  _isSearchOpen = true;
+  SelectedPlaceBar->SetActive(false);
+  TypingBar->SetActive(true);
   InputField->Unfocus();
   InputField->SetText("");
   ClearButton->SetActive(false);
@@ -44,8 +45,8 @@ void LocationSearchController::Show() {
 }
 
 void LocationSearchController::Hide() {
-  _isSearchShown = false;
-  ClearVariants();
+  _isSearchOpen = false;
+  RemoveFoundPlaces();
   InputField->Unfocus();
   Object().SetActive(false);
 }
@@ -53,89 +54,91 @@ void LocationSearchController::Hide() {
 // Stops the previous search, and starts a new one unless the field is empty.
 void LocationSearchController::SearchInputChanged(const std::string& input) {
   _searchRoutine.Stop();
-  ClearVariants();
-  if (!input.empty()) _searchRoutine = StartRoutine(Search(input));
+  RemoveFoundPlaces();
+  if (!input.empty()) _searchRoutine = StartRoutine(SearchPlaces(input));
 }
 
-Routine LocationSearchController::Search(std::string input) {
-  constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
-  RetryPause pause(RetryPause::SEARCH_SECONDS);
+Routine LocationSearchController::SearchPlaces(std::string input) {
+  constexpr auto REQUESTED_PLACE_FIELDS =
+      BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
+  RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   while (true) {
-    const auto search = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
-    co_yield search.Run();
-    if (!search.IsFaulted()) {
+    const auto searchTask =
+        AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, REQUESTED_PLACE_FIELDS));
+    co_yield searchTask.Run();
+    if (!searchTask.IsFaulted()) {
       using enum PlacesStatusCodeViewModel;
-      const PlaceViewModel result = search.Result();
-      if (result.Status == OK) ShowVariants(result.Candidates);
-      if (result.Status == OK || result.Status == ZERO_RESULTS) co_return;
-      WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", result.Status, result.ErrorMessage));
-      if (result.Status != UNKNOWN_ERROR) co_return;
+      const PlaceViewModel response = searchTask.Result();
+      if (response.Status == OK) ShowFoundPlaces(response.Candidates);
+      if (response.Status == OK || response.Status == ZERO_RESULTS) co_return;
+      WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", response.Status, response.ErrorMessage));
+      if (response.Status != UNKNOWN_ERROR) co_return;
     } else {
-      WriteException(search.Exception());
-      if (IsRefused(search.Exception())) co_return;
+      WriteException(searchTask.Exception());
+      if (IsRequestRefused(searchTask.Exception())) co_return;
     }
-    co_yield pause.Wait();  // retries after the pause, so a search without a network succeeds later
+    co_yield retryPause.Wait();  // retries after the pause, so a search without a network succeeds later
   }
 }
 
-void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
+void LocationSearchController::ShowFoundPlaces(const std::vector<CandidateViewModel>& candidates) {
   if (candidates.empty()) return;
-  VariantsContainer->SetActive(true);  // a touch outside the search bar may have hidden the list
+  FoundPlacesList->SetActive(true);  // a touch outside the search bar may have hidden the list
   ToggleVariantsPopUpBarState(true);
-  const std::size_t count = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
-  for (std::size_t i = 0; i < count; ++i) {
-    const bool isLast = i + 1 == count;
-    LocationVariant& variant = (isLast ? LocationVariantFooterTemplate : LocationVariantTemplate)(*VariantsContainer);
-    variant.SetCandidate(candidates[i]);
-    variant.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
-    _variants.emplace_back(&variant);
+  const std::size_t rowCount = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
+  for (std::size_t i = 0; i < rowCount; ++i) {
+    const bool isLastRow = i + 1 == rowCount;
+    LocationVariant& placeRow = (isLastRow ? LocationVariantFooterTemplate : LocationVariantTemplate)(*FoundPlacesList);
+    placeRow.SetCandidate(candidates[i]);
+    placeRow.LocationVariantSelectedEvent.AddListener(this, &LocationSearchController::SelectLocation);
+    _variants.emplace_back(&placeRow);
   }
 }
 
-void LocationSearchController::ClearVariants() {
-  for (const Ref<LocationVariant>& variant : _variants)
-    if (variant) Destroy(Ref<SceneObject>(&variant->Object()));
+void LocationSearchController::RemoveFoundPlaces() {
+  for (const Ref<LocationVariant>& placeRow : _variants)
+    if (placeRow) Destroy(Ref<SceneObject>(&placeRow->Object()));
   _variants.clear();
   ToggleVariantsPopUpBarState(false);
 }
 
 void LocationSearchController::SearchFieldSelected() {
-  VariantsContainer->SetActive(true);
+  FoundPlacesList->SetActive(true);
   ToggleVariantsPopUpBarState(!_variants.empty());
 }
 
 void LocationSearchController::DeselectSearchField() {
-  if (_isSearchShown && InputField->Text().empty()) LocationSearchCanceled.Invoke();
+  if (_isSearchOpen && InputField->Text().empty()) LocationSearchCanceled.Invoke();
 }
 
-// The list stays open when the keyboard closes. A touch outside the search bar hides it.
+// Hides the places found when the user touches the screen outside the search bar, but not when the keyboard closes.
 void LocationSearchController::OnEveryFrame() {
   if (_variants.empty()) return;
   const auto touches = PressedPointers();
-  const bool isTouchOutside = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
-    return !touch.Hit.Target || !touch.Hit.Target->IsChildOf(Object());
+  const bool isTouchOutsideSearchBar = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
+    return !touch.Hit.HitObject || !touch.Hit.HitObject->IsChildOf(Object());
   });
-  if (isTouchOutside) HideVariants();
+  if (isTouchOutsideSearchBar) HideFoundPlaces();
 }
 
-void LocationSearchController::HideVariants() {
-  VariantsContainer->SetActive(false);
+void LocationSearchController::HideFoundPlaces() {
+  FoundPlacesList->SetActive(false);
   ToggleVariantsPopUpBarState(false);
 }
 
 void LocationSearchController::SearchButtonClicked() {
-  RepresentationState->SetActive(false);
-  SearchState->SetActive(true);
+  SelectedPlaceBar->SetActive(false);
+  TypingBar->SetActive(true);
 }
 
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
-  const CandidateViewModel selectedPlace = candidate;  // a copy: ClearVariants destroys the row with the original
+  const CandidateViewModel selectedPlace = candidate;  // a copy: RemoveFoundPlaces destroys the row with the original
   InputField->SetTextSilently(selectedPlace.GetReadableIdentificator());  // does not start a search
-  ClearVariants();
+  RemoveFoundPlaces();
   LocationSelected.Invoke({selectedPlace.Geometry.Location.Latitude, selectedPlace.Geometry.Location.Longitude});
-  SearchState->SetActive(false);
-  RepresentationState->SetActive(true);
-  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(selectedPlace.GetReadableIdentificator());
+  TypingBar->SetActive(false);
+  SelectedPlaceBar->SetActive(true);
+  SelectedPlaceBar->GetInChildren<TextGraphic>(true)->SetText(selectedPlace.GetReadableIdentificator());
 }
 
 }  // namespace plom

@@ -10,7 +10,7 @@ namespace plom {
 
 using LocationVariantSelected = Event<const CandidateViewModel&>;
 
-// One row in the list of places found.
+// One row in the list of places found. Its candidate is the place.
 class LocationVariant : public Component {
  public:
   LocationVariantSelected LocationVariantSelectedEvent;
@@ -30,8 +30,8 @@ class LocationSearchController : public Component {
 
   Ref<plom::InputField> InputField;
   VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // footer: the last row
-  Ref<SceneObject> VariantsContainer, VariantBackground;
-  Ref<SceneObject> SearchState, RepresentationState;  // bar with the input field; bar with the selected place
+  Ref<SceneObject> FoundPlacesList, VariantBackground;  // the list of places found, and the panel behind it
+  Ref<SceneObject> TypingBar, SelectedPlaceBar;         // TypingBar has the input field
   Ref<SceneObject> ClearButton;
 
   GeoEvent LocationSelected;
@@ -41,11 +41,11 @@ class LocationSearchController : public Component {
 
   void Show();
   void Hide();
-  void SetSearchStateVisible(bool state) { SearchState->SetActive(state); }
+  void SetSearchStateVisible(bool state) { TypingBar->SetActive(state); }
 
   void SearchInputChanged(const std::string& input);
   void SearchFieldSelected();
-  void DeselectSearchField();
+  void DeselectSearchField();  // cancels the search if the field is empty, otherwise does nothing
   void ClearButtonClicked() { LocationSearchCanceled.Invoke(); }
   void SearchButtonClicked();
   void ToggleVariantsPopUpBarState(bool enable) { VariantBackground->SetActive(enable); }
@@ -55,16 +55,16 @@ class LocationSearchController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Routine Search(std::string input);
-  void ShowVariants(const std::vector<CandidateViewModel>& candidates);
-  void HideVariants();
-  void ClearVariants();
+  Routine SearchPlaces(std::string input);
+  void ShowFoundPlaces(const std::vector<CandidateViewModel>& candidates);
+  void HideFoundPlaces();
+  void RemoveFoundPlaces();
   void SelectLocation(const CandidateViewModel& candidate);
 
   const GooglePlacesApiClient _googlePlacesApiClient;
   std::vector<Ref<LocationVariant>> _variants;
   RoutineHandle _searchRoutine;
-  bool _isSearchShown = false;
+  bool _isSearchOpen = false;
 };
 
 }  // namespace plom

@@ -10,9 +10,10 @@ constexpr float DISABLED_BUBBLE_ALPHA = 0.2f, DISABLED_MENU_ALPHA = 0.4f;
 }  // namespace
 
 void BubbleButtonController::SetActive(BubbleState state) {
-  const bool isEnabled = IsEnabledIn(state);
-  for (const auto& graphic : {Icon, Label}) graphic->SetTint(WHITE.WithAlpha(isEnabled ? 1 : DISABLED_BUBBLE_ALPHA));
-  Object().Get<Button>()->SetInteractable(isEnabled);
+  const bool isButtonEnabled = IsButtonEnabledIn(state);
+  for (const auto& graphic : {Icon, Label})
+    graphic->SetTint(WHITE.WithAlpha(isButtonEnabled ? 1 : DISABLED_BUBBLE_ALPHA));
+  Object().Get<Button>()->SetInteractable(isButtonEnabled);
 }
 
 void StreetViewButton::SetActive(BubbleState state) {
@@ -35,9 +36,9 @@ void MapBubbleController::OnCreated() {
 }
 
 void MapLoaderContoller::OnEveryFrame() {
-  const float degrees = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
-  if (SceneObject* valve = Object().FindChild("Valve"))
-    valve->SetLocalRotation(AngleAxis(-degrees, FORWARD) * valve->LocalRotation());
+  const float rotationDegrees = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
+  if (SceneObject* rotatingArc = Object().FindChild("Valve"))
+    rotatingArc->SetLocalRotation(AngleAxis(-rotationDegrees, FORWARD) * rotatingArc->LocalRotation());
 }
 
 }  // namespace plom

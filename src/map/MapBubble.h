@@ -1,4 +1,4 @@
-// The buttons over the map. In street view mode, only the button that ends this mode is enabled.
+// The buttons of the map screen. In street view mode, only the street view button is enabled, which ends this mode.
 #pragma once
 
 #include "Button.h"
@@ -11,7 +11,8 @@ PLOM_DESCRIBE_ENUM(BubbleState, StreetView, Adjust, Layers, Meashure, All)
 
 using BubbleButtonChanged = Event<BubbleState>;
 
-// A button has one state of the bubble in which it is enabled. It is also enabled in the state "All".
+// A button in the bubble, which is the panel at the bottom of the map. SetActive() enables the button if the state is
+// BubbleState::All or the state that was passed to Init().
 class IBubbleButton {
  public:
   virtual ~IBubbleButton() = default;
@@ -27,13 +28,13 @@ class BubbleButtonController : public Component, public IBubbleButton {
   void Init(BubbleState state) override { _state = state; }
 
  protected:
-  bool IsEnabledIn(BubbleState state) const { return state == BubbleState::All || state == _state; }
+  bool IsButtonEnabledIn(BubbleState state) const { return state == BubbleState::All || state == _state; }
 
  private:
   BubbleState _state = BubbleState::All;
 };
 
-// Shows a close icon while the street view mode is on.
+// The button that starts and ends the street view mode. Shows a close icon while this mode is on.
 class StreetViewButton : public BubbleButtonController {
  public:
   Ref<Graphic> CloseIcon;
@@ -50,13 +51,13 @@ class ButtonMapMenu : public Component {
 class MapBubbleController : public Component {
  public:
   Ref<IBubbleButton> StreetViewButton, AdjustButton, LayersButton;
-  BubbleButtonChanged BubbleButtonClicked;
+  BubbleButtonChanged BubbleButtonClicked;  // raised by EnableButtons(), not by clicks
 
   void EnableButtons(BubbleState state) { BubbleButtonClicked.Invoke(state); }
   void OnCreated() override;
 };
 
-// Rotates its child "Valve" while tiles are loading.
+// The sign that is visible while tiles are loading. Rotates its child "Valve", which is an arc.
 class MapLoaderContoller : public Component {
  public:
   float SpinSpeed = 100;  // degrees per second

@@ -55,9 +55,10 @@ class MapManager : public Component {
   UserPositionChangedEvent OnUserPositionChanged;  // the user has adjusted the scene on the map
   StreetViewRequestedEvent OnStreetViewRequested;
 
-  // The application calls these functions. A new map provider takes effect at the next LoadMap().
-  void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
-  void ShowMap();  // shows the existing map, in its default state if it was hidden
+  // The application calls these functions. A new map provider takes effect when a new map is created, for example by
+  // LoadMap().
+  void LoadMap();  // creates a new map, centred on the user or on the place to which the user has moved the map
+  void ShowMap();  // shows the existing map; if it was hidden, in MapState::Default
   void HideMap() { Object().SetActive(false); }
   void ShowMapControls();
   void HideMapControls();
@@ -91,19 +92,19 @@ class MapManager : public Component {
   void BuildStateMachine();
   void AddListeners();
   void TriggerEvent(MapEvent event) { _fsm.TriggerEvent(event, false); }
-  RectTransformer& Transformer() const;
-  TransformGesture& MapGesture() const { return *Transformer().Object().Get<TransformGesture>(); }
-  float MapRotation() const { return Transformer().RotationTransform->LocalEuler().z; }
+  RectTransformer& MapRectTransformer() const;
+  TransformGesture& MapGesture() const { return *MapRectTransformer().Object().Get<TransformGesture>(); }
+  float MapRotation() const { return MapRectTransformer().RotationTransform->LocalEuler().z; }
 
-  bool HasScenePosition() const;
+  bool IsSceneCalibrated() const;
   GeoCoordinate UserPosition() const;
-  GeoCoordinate DefaultPosition() const;
+  GeoCoordinate CompanyPosition() const;
   GeoCoordinate PhonePositionFrom(const GnssData& fix) const;
-  void ActivateIfHidden();
+  void ActivateMapIfHidden();
   void InitializeMap(const GeoCoordinate& location);
-  void CentreOn(const GeoCoordinate& place);
-  void StartReadingFirstFix();
-  Routine ReadFirstFix();
+  void CentreViewOn(const GeoCoordinate& place);
+  void StartWaitingForFirstFix();
+  Routine MoveSceneToFirstFix();
   void OnNewFix(const GnssData& fix);
   void MoveSceneToFix(const GnssData& fix) const;
   void StartUpdatingMarkers();
@@ -125,7 +126,7 @@ class MapManager : public Component {
   void UnloadStreetViewCoverage();
   void LeaveStreetView();
   void StreetViewLocationSelected(const Vector2& screenCoordinates);
-  Routine CheckStreetView(GeoCoordinate place);
+  Routine RequestStreetPicture(GeoCoordinate place);
 
   const LogPtr _log;
   Fsm _fsm;
@@ -134,27 +135,28 @@ class MapManager : public Component {
   Ref<MapPlacemarkProvider> _mapPlacemarkProvider;
   Ref<TileProvider> _tileProvider;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _pinName, _adjustmentCalibration, _toolbar, _searchButton;
+  Ref<SceneObject> _player, _gnss2DMarker, _positionPin, _pinLabel, _adjustmentCalibration, _toolbar, _searchButton;
   Ref<Graphic> _userPositionIcon;
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
   struct {
     GeoCoordinate MapCentre;
     float MapRotation = 0;
-    // In world coordinates: a correction of the scene during the adjustment does not change them.
-    Vector3 PositionWithoutJumps{0};
+    // The camera's position and heading. They are in world coordinates, so a correction of the scene does not change
+    // them.
+    Vector3 CameraPositionWithoutJumps{0};
     float CameraHeading = 0;
-    double Seconds = 0;  // monotonic time of the adjustment's start
+    double AdjustmentStartedAt = 0;  // monotonic seconds
   } _adjustmentStart;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
   GeoCoordinate _pinPosition;  // the place that the user has selected in the search
-  // Monotonic seconds since when placemarks in view have been missing. Empty if none are missing.
+  // The monotonic time, in seconds, since which placemarks in view have been missing. Empty if none are missing.
   std::optional<double> _placemarksMissingSince;
   PersistentWarning _missingPlacemarksWarning;
   bool _accuracyVisible = false;
   bool _areControlsVisible = true;  // false while a card or menu is over the map
-  // True if the user has moved the view since the map was shown. The first fix then does not centre it on the user.
+  // True if the user has moved the view since the map was shown. The first fix then does not move the view.
   bool _hasUserMovedView = false;
   bool _isSceneAdjusted = false;  // the user has adjusted the scene, so fixes no longer move it
 };

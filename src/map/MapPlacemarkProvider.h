@@ -1,6 +1,6 @@
-// Draws the organisation's placemarks on the map, tile by tile: points as symbols, and lines and areas. Only active
-// layers are visible. A tap on a symbol or line selects it. The marker of a selected symbol stays visible even if its
-// tile is removed.
+// Draws the organisation's placemarks on the map, tile by tile: the points, lines and areas of the active layers.
+// Raises an event when the user taps a point or line. The marker of the selected point stays visible even if its tile
+// is removed.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -22,17 +22,17 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   Event<SceneObject&> PlacemarkTapped;
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
-  bool IsOutOfDate(const TileId& tileId) const override;
-  bool MayBeIncomplete(const TileId& tileId, const std::vector<Guid>& layers) const override;
+  bool IsTileOutOfDate(const TileId& tileId) const override;
+  bool MayTileLackPlacemarks(const TileId& tileId, const std::vector<Guid>& layers) const override;
   void RemovePlacemarks(const TileId& tileId) override;
-  void ShowPlacemarks(const TileId& tileId, bool isShown) override;
+  void SetPlacemarksVisible(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
-  // Shows a tapped placemark as selected. For a point, creates a separate marker, which exists until the selection
-  // ends, and returns it. For a line, returns the tapped object itself.
-  SceneObject& ShowSelectionMarker(SceneObject& tapped);
-  void UpdateSelectionPosition();  // call it after MapPositionController has changed
+  // For a tapped point, creates and returns a separate marker, which exists until the selection ends. For a line, only
+  // returns the tapped object.
+  SceneObject& ShowSelectionMarker(SceneObject& tappedObject);
+  void UpdateSelectionMarkerPosition();  // call it after MapPositionController has changed
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -46,22 +46,22 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
     Moment RequestedAt;
   };
   struct Tile {
-    // The objects drawn for each record, by the record's id. A record may have several parts.
-    std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;
-    std::unordered_map<Guid, Moment> RequestedAt;  // time of the request, for each layer that is drawn
-    std::unordered_set<Guid> IncompleteLayers;     // layers whose last response was incomplete
-    std::vector<RoutineHandle> DrawRoutines;       // run in addition to the routine of the MapTile
+    // By the record's id. A record may have several objects.
+    std::unordered_multimap<std::string, Ref<PlacemarkController>> DrawnObjects;
+    std::unordered_map<Guid, Moment> LayerRequestTimes;  // for each drawn layer: when its data was requested
+    std::unordered_set<Guid> IncompleteLayers;           // layers whose last response was incomplete
+    std::vector<RoutineHandle> DrawRoutines;             // draw cached records and partial responses
     bool IsShown = true;
   };
 
-  bool IsUpToDate(const Guid& layer, const Moment& requestedAt) const;
-  const CachedLayer* FindCached(const TileId& tile, const Guid& layer) const;
-  Routine DrawCached(TileId tileId, Layers layers);
+  bool IsLayerUpToDate(const Guid& layer, const Moment& requestedAt) const;
+  const CachedLayer* FindCachedLayer(const TileId& tile, const Guid& layer) const;
+  Routine DrawCachedLayers(TileId tileId, Layers layers);
   Routine LoadLayers(TileId tileId, Layers layers);
-  RoutineOf<TileAnswer> SearchPlacemarks(TileId tileId, Layers layers);
+  RoutineOf<TileSearchResult> SearchPlacemarks(TileId tileId, Layers layers);
   Routine DrawPlacemarks(TileId tileId, Placemarks placemarks, bool isFromResponse);
-  Placemarks FindDrawn(const TileId& tile, const Layers& layers) const;
-  Placemarks FindVisibleElsewhere(const TileId& tile, const Layers& layers) const;
+  Placemarks FindDrawnPlacemarks(const TileId& tile, const Layers& layers) const;
+  Placemarks FindPlacemarksOfOtherTiles(const TileId& tile, const Layers& layers) const;
 
   void AddPlacemark(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                     MapSymbols& symbols);
@@ -69,36 +69,39 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                MapSymbols& symbols);
   void AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols);
-  void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
-                std::shared_ptr<IHighlighter> highlighter);
-  void AddTapGesture(SceneObject& touched);
+  void RegisterDrawnObject(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
+                           std::shared_ptr<IHighlighter> highlighter);
+  void AddTapGesture(SceneObject& object);
   bool IsMarker(const SceneObject& object) const;
-  void TapNearest(const Vector2& pixel) const;
-  bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
+  void ReportTappedPlacemark(const Vector2& pixel) const;
+  bool IsPlacemarkDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
   void MoveMarkers(const PlacemarkPtr& point);
 
-  bool IsHiddenBySelection(const PlacemarkController& drawn) const;
-  void UpdateVisibility(const Tile& tile) const;
+  bool IsReplacedBySelectionMarker(const PlacemarkController& placemarkController) const;
+  void UpdatePlacemarkVisibility(const Tile& tile) const;
   void RemoveSelectionMarker();
 
-  void ShowActiveLayers();
+  void ShowOnlyActiveLayers();
   void InvalidateLayer(const Guid& layer);
-  void InvalidateOldTiles();
+  void InvalidateTilesAfterInterval();
   template <class Condition>
   void DestroyPlacemarksWhere(Tile& tile, Condition condition);
-  static void StopDrawing(Tile& tile);
+  static void StopDrawRoutines(Tile& tile);
   void ClearIfCompanyChanged();
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer; layers may be empty
-  Moment _validSince;                                                        // data requested earlier is out of date
-  std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // by layer: data requested earlier is out of date
-  // Never cleared, but replaced by a new object: running draw routines still use the old symbols.
+  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer
+  // Data that was requested before these moments is out of date: _dataValidSince applies to all layers,
+  // _layerInvalidationTimes to single layers.
+  Moment _dataValidSince;
+  std::unordered_map<Guid, Moment> _layerInvalidationTimes;
+  // The symbols of all placemarks. To clear them, replace the pointer, because running draw routines still use the old
+  // object.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {
     Ref<PlacemarkController> Marker;  // null if no point is selected
-    GeoCoordinate Place;
+    GeoCoordinate GeoPosition;
   } _selection;
   std::string _currentCompanyUniqueId;
 };

@@ -7,13 +7,13 @@
 namespace plom {
 
 struct AreaBuilder {
-  // Creates a polygon. If its type is unknown, it is half transparent. If it is flat, its alpha is at most 0.5.
+  // Creates a polygon. Its alpha is 0.5 if objectType is Unknown, and at most 0.5 if the polygon is flat.
   static Ref<SceneObject> CreateArea(const std::string& areaName, const std::string& colorHex, ObjectType objectType,
-                                     float extrusion, std::vector<Vector3> vertices);
-  // Creates the mark of a line on the ground. If a direction is given, the mark has arrows: along the vertices if it is
-  // true, otherwise against them. Sizes are in metres, and dashWidth is half the width of the mark.
+                                     float extrusionHeight, std::vector<Vector3> vertices);
+  // Creates the mark of a line on the ground. With a direction, the mark has arrows: along the vertices if direction is
+  // true, against them if it is false. Sizes are in metres, and dashWidth is half the width of the mark.
   static Ref<SceneObject> CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
-                                                 const std::string& color, std::optional<bool> direction,
+                                                 const std::string& colorHex, std::optional<bool> direction,
                                                  float dashWidth = 0.025f, float dashLength = 0.5f);
 };
 

@@ -7,16 +7,16 @@
 namespace plom {
 
 void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap) {
-  constexpr float WIDTH = 0.03f;  // metres
+  constexpr float LINE_WIDTH = 0.03f;  // metres
   static const auto material = std::make_shared<Material>("VertexColour");
   _ring = std::move(ring);
-  auto& line = Object().Add<LineRenderer>();
-  line.UseWorldSpace = false;
-  line.Loop = true;
-  line.StartWidth = line.EndWidth = WIDTH;
-  line.StartColour = line.EndColour = colour;
-  line.SetSharedMaterial(material);
-  line.Points = _ring;
+  auto& lineRenderer = Object().Add<LineRenderer>();
+  lineRenderer.UseWorldSpace = false;
+  lineRenderer.IsClosed = true;
+  lineRenderer.StartWidth = lineRenderer.EndWidth = LINE_WIDTH;
+  lineRenderer.StartColour = lineRenderer.EndColour = colour;
+  lineRenderer.SetSharedMaterial(material);
+  lineRenderer.Points = _ring;
   if (isMap) return;
   MoveLineToGround();
   SingletonOf<ISceneReferenceFrame>().GetOnSurfaceModeChanged().AddListener(this, &AreaHighlighter::MoveLineToGround);
@@ -24,9 +24,9 @@ void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap)
 
 void AreaHighlighter::MoveLineToGround() {
   const auto& terrain = SingletonOf<ISceneReferenceFrame>().GetLandscape();
-  auto& line = *Object().Get<LineRenderer>();
+  auto& lineRenderer = *Object().Get<LineRenderer>();
   for (std::size_t i = 0; i < _ring.size(); ++i)
-    line.Points[i] = Object().ToLocal(terrain.GetSurfacePoint(Object().ToWorld(_ring[i])));
+    lineRenderer.Points[i] = Object().ToLocal(terrain.GetSurfacePoint(Object().ToWorld(_ring[i])));
 }
 
 }  // namespace plom

@@ -11,8 +11,8 @@ namespace plom {
 
 class AreaHighlighter : public Component {
  public:
-  // The ring is in the object's local space. On the map, the line has the heights of the ring. In the scene, the line
-  // follows the terrain.
+  // Adds the line to the object. The ring is in the object's local space. If isMap is true, the line keeps the ring's
+  // heights, otherwise it follows the terrain.
   void Init(std::vector<Vector3> ring, Colour colour, bool isMap);
 
  private:

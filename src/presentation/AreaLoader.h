@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Creates a polygon with a height, and its outline as the mark on the ground.
+// Creates the area as an extruded polygon. Its mark on the ground is the outline.
 class AreaLoader : public PlacemarkLoader {
  public:
   explicit AreaLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Area, sceneManager) {}

@@ -5,17 +5,19 @@ namespace {
 
 using enum BarycentricMarker;
 
-// If the vertex x has a marker, gives the other two markers to y and z. Markers that y or z already have stay.
-void AssignRemaining(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
+// The parameters are the markers of a triangle's vertices. If x is set, y and z get the other two markers, unless they
+// are set already.
+void AssignRemainingMarkers(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
-  const BarycentricMarker first = x == First ? Second : First, second = x == Third ? Second : Third;
+  const BarycentricMarker firstRemainingMarker = x == First ? Second : First,
+                          secondRemainingMarker = x == Third ? Second : Third;
   if (y == None && z == None) {
-    y = first;
-    z = second;
+    y = firstRemainingMarker;
+    z = secondRemainingMarker;
     return;
   }
-  if (y == None) y = z == second ? first : second;
-  if (z == None) z = y == second ? first : second;
+  if (y == None) y = z == secondRemainingMarker ? firstRemainingMarker : secondRemainingMarker;
+  if (z == None) z = y == secondRemainingMarker ? firstRemainingMarker : secondRemainingMarker;
 }
 
 }  // namespace
@@ -31,16 +33,16 @@ std::vector<BarycentricMarker> BarycentricCoordinatesBakery::GenerateBarycentric
       c = Third;
       continue;
     }
-    AssignRemaining(a, b, c);
-    AssignRemaining(b, a, c);
-    AssignRemaining(c, b, a);
+    AssignRemainingMarkers(a, b, c);
+    AssignRemainingMarkers(b, a, c);
+    AssignRemainingMarkers(c, b, a);
   }
   return markers;
 }
 
 Vector4 BarycentricCoordinatesBakery::BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker) {
-  constexpr float FIRST = 1.0f, SECOND = 0.1f;
-  return {uv.x, uv.y, marker == First ? FIRST : marker == Second ? SECOND : 0, marker == Third ? 1 : 0};
+  constexpr float FIRST_UV_Z = 1.0f, SECOND_UV_Z = 0.1f;
+  return {uv.x, uv.y, marker == First ? FIRST_UV_Z : marker == Second ? SECOND_UV_Z : 0, marker == Third ? 1 : 0};
 }
 
 void BarycentricCoordinatesBakery::BakeBarycentricCoordinates(MeshData& mesh) {

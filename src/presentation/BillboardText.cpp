@@ -16,13 +16,14 @@ BillboardText::BillboardText(float riserMetres, float metresAboveRiser)
   SetSharedMaterial(material);
 }
 
-Bounds BillboardText::BoundsAt(const Matrix4& transform) const {
-  constexpr float MAX_GROWTH = 3;
-  const Bounds flat = TextRenderer::BoundsAt(transform);
-  const Vector3 foot(transform[3]);
-  const Vector3 farthestCorner = glm::max(glm::abs(flat.Minimum - foot), glm::abs(flat.Maximum - foot));
-  const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH;
-  return {foot - radius, foot + radius};
+Bounds BillboardText::TransformedBounds(const Matrix4& transform) const {
+  constexpr float MAX_GROWTH_FACTOR = 3;
+  const Bounds textBounds = TextRenderer::TransformedBounds(transform);
+  const Vector3 textOrigin(transform[3]);
+  const Vector3 farthestCorner =
+      glm::max(glm::abs(textBounds.Minimum - textOrigin), glm::abs(textBounds.Maximum - textOrigin));
+  const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH_FACTOR;
+  return {textOrigin - radius, textOrigin + radius};
 }
 
 }  // namespace plom

@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// A bar with a cap at both ends. Bar and caps are wider at a greater distance, so that they stay visible. Hidden if the
-// placemark is on the ground.
+// A bar with a cap at both ends. Bar and caps are wider at a greater distance from the camera, so that they stay
+// visible. Hidden if the placemark is on the ground.
 class MobileDepthIndicatorController : public Component, public IDepthIndicatorController {
  public:
   void UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) override;

@@ -8,7 +8,7 @@
 namespace plom {
 
 struct DirectionArrowStyle {
-  bool IsForward = true;  // true: the arrows point along the line
+  bool ArrowsPointForward = true;  // along the line; false: against it
   Vector3 Scale{1};
   MaterialPtr ArrowMaterial;  // shared by all arrows
   bool IsOnMap = false;       // the arrows are clipped at the edges of the map's window

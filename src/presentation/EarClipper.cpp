@@ -15,15 +15,15 @@ double ClockwiseTurn(const Vector2& a, const Vector2& b, const Vector2& c) {
 
 // Returns the area of the ring. It is positive if the ring is clockwise, otherwise negative.
 double SignedArea(const std::vector<Vector2>& ring) {
-  double doubleArea = 0;
+  double twiceArea = 0;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector2 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    doubleArea += (double(b.x) - a.x) * (double(a.y) + b.y);
+    twiceArea += (double(b.x) - a.x) * (double(a.y) + b.y);
   }
-  return doubleArea / 2;
+  return twiceArea / 2;
 }
 
-bool IsInside(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
+bool IsInsideTriangle(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
   return point != a && point != b && point != c && ClockwiseTurn(a, b, point) >= 0 && ClockwiseTurn(b, c, point) >= 0 &&
          ClockwiseTurn(c, a, point) >= 0;
 }
@@ -37,25 +37,25 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
 
   std::vector<std::uint32_t> triangles;
   while (remainingVertices.size() > 2) {
-    const std::size_t count = remainingVertices.size();
-    std::size_t ear = count, collinear = count;
-    for (std::size_t i = 0; i < count && ear == count; ++i) {
-      const Vector2 &a = ring[remainingVertices[(i + count - 1) % count]], &b = ring[remainingVertices[i]],
-                    &c = ring[remainingVertices[(i + 1) % count]];
+    const std::size_t vertexCount = remainingVertices.size();
+    std::size_t earIndex = vertexCount, collinearIndex = vertexCount;
+    for (std::size_t i = 0; i < vertexCount && earIndex == vertexCount; ++i) {
+      const Vector2 &a = ring[remainingVertices[(i + vertexCount - 1) % vertexCount]], &b = ring[remainingVertices[i]],
+                    &c = ring[remainingVertices[(i + 1) % vertexCount]];
       const double turn = ClockwiseTurn(a, b, c);
-      if (turn == 0) collinear = i;
-      const auto blocks = [&](std::uint32_t vertex) { return IsInside(ring[vertex], a, b, c); };
-      if (turn > 0 && std::none_of(remainingVertices.begin(), remainingVertices.end(), blocks)) ear = i;
+      if (turn == 0) collinearIndex = i;
+      const auto isVertexInside = [&](std::uint32_t vertex) { return IsInsideTriangle(ring[vertex], a, b, c); };
+      if (turn > 0 && std::none_of(remainingVertices.begin(), remainingVertices.end(), isVertexInside)) earIndex = i;
     }
-    if (ear < count) {
-      triangles.insert(triangles.end(), {remainingVertices[(ear + count - 1) % count], remainingVertices[ear],
-                                         remainingVertices[(ear + 1) % count]});
-      remainingVertices.erase(remainingVertices.begin() + static_cast<std::ptrdiff_t>(ear));
+    if (earIndex < vertexCount) {
+      triangles.insert(triangles.end(), {remainingVertices[(earIndex + vertexCount - 1) % vertexCount],
+                                         remainingVertices[earIndex], remainingVertices[(earIndex + 1) % vertexCount]});
+      remainingVertices.erase(remainingVertices.begin() + static_cast<std::ptrdiff_t>(earIndex));
     } else {
       // There is no ear: the remaining vertices are on one line, or the ring crosses itself. Remove a vertex and
       // continue.
       remainingVertices.erase(remainingVertices.begin() +
-                              static_cast<std::ptrdiff_t>(collinear < count ? collinear : 0));
+                              static_cast<std::ptrdiff_t>(collinearIndex < vertexCount ? collinearIndex : 0));
     }
   }
   return triangles;
@@ -63,14 +63,14 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
 
 namespace {
 
-MeshData Prism(const std::vector<Vector3>& ring, float extrusion) {
+MeshData CreatePrism(const std::vector<Vector3>& ring, float extrusionHeight) {
   std::vector<Vector2> outline;
   for (const Vector3& vertex : ring) outline.emplace_back(vertex.x, vertex.z);
   const std::vector<std::uint32_t> triangles = Triangulate(outline);
-  const auto count = static_cast<std::uint32_t>(ring.size());
+  const auto vertexCount = static_cast<std::uint32_t>(ring.size());
 
   MeshData mesh;
-  for (const float height : {std::min(0.0f, extrusion), std::max(0.0f, extrusion)})
+  for (const float height : {std::min(0.0f, extrusionHeight), std::max(0.0f, extrusionHeight)})
     for (const Vector3& vertex : ring) {
       mesh.Positions.push_back(vertex + UP * height);
       mesh.Uv0.emplace_back(vertex.x, vertex.z, 0, 0);
@@ -78,26 +78,28 @@ MeshData Prism(const std::vector<Vector3>& ring, float extrusion) {
   auto& indices = mesh.Indices();
   for (std::size_t i = 0; i < triangles.size(); i += 3) {
     const std::uint32_t a = triangles[i], b = triangles[i + 1], c = triangles[i + 2];
-    indices.insert(indices.end(), {a, c, b, a + count, b + count, c + count});
+    indices.insert(indices.end(), {a, c, b, a + vertexCount, b + vertexCount, c + vertexCount});
   }
   const bool isClockwise = SignedArea(outline) > 0;
-  for (std::uint32_t i = 0; i < count; ++i) {
-    const std::uint32_t from = isClockwise ? i : (i + 1) % count, to = isClockwise ? (i + 1) % count : i;
-    indices.insert(indices.end(), {to + count, from + count, from, to, to + count, from});
+  for (std::uint32_t i = 0; i < vertexCount; ++i) {
+    const std::uint32_t sideStartIndex = isClockwise ? i : (i + 1) % vertexCount,
+                        sideEndIndex = isClockwise ? (i + 1) % vertexCount : i;
+    indices.insert(indices.end(), {sideEndIndex + vertexCount, sideStartIndex + vertexCount, sideStartIndex,
+                                   sideEndIndex, sideEndIndex + vertexCount, sideStartIndex});
   }
   return mesh;
 }
 
 }  // namespace
 
-MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion) {
+MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusionHeight) {
   MeshData mesh;
-  for (const std::vector<Vector3>& part : CutAtCrossings(ring)) {
-    const MeshData prism = Prism(part, extrusion);
-    const auto start = static_cast<std::uint32_t>(mesh.Positions.size());
+  for (const std::vector<Vector3>& ringWithoutCrossings : CutRingAtCrossings(ring)) {
+    const MeshData prism = CreatePrism(ringWithoutCrossings, extrusionHeight);
+    const auto firstPrismVertex = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.insert(mesh.Positions.end(), prism.Positions.begin(), prism.Positions.end());
     mesh.Uv0.insert(mesh.Uv0.end(), prism.Uv0.begin(), prism.Uv0.end());
-    for (const std::uint32_t index : prism.Indices()) mesh.Indices().push_back(start + index);
+    for (const std::uint32_t index : prism.Indices()) mesh.Indices().push_back(firstPrismVertex + index);
   }
   mesh.RecalculateNormals();
   return mesh;

@@ -14,6 +14,6 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring);
 
 // Extrudes the area that the ring encloses, seen from above: upwards, or downwards if the extrusion is negative. The
 // mesh is empty if the ring crosses itself too often.
-MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion);
+MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusionHeight);
 
 }  // namespace plom

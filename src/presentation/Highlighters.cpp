@@ -48,42 +48,44 @@ Ref<SceneObject> MainTextureHighlighter::HighlightObject(SceneObject& object, Co
   return _highlightedObject;
 }
 
-// Restores the material. If a pit was opened or closed during the highlight, the object keeps its new shader.
+// Restores the original material, but keeps a shader that was set during the highlight, for example when a pit was
+// opened.
 void MainTextureHighlighter::UndoHighlightObject() {
-  const MaterialPtr material = std::exchange(_originalMaterial, nullptr);
-  if (!material || !_highlightedObject) return;
+  const MaterialPtr originalMaterial = std::exchange(_originalMaterial, nullptr);
+  if (!originalMaterial || !_highlightedObject) return;
   auto& renderer = *_highlightedObject->Get<MeshRenderer>();
   const std::string currentShader = renderer.SharedMaterial()->Shader();
-  renderer.SetSharedMaterial(material);
-  if (currentShader != _highlightShader && currentShader != material->Shader())
+  renderer.SetSharedMaterial(originalMaterial);
+  if (currentShader != _highlightShader && currentShader != originalMaterial->Shader())
     renderer.OwnMaterial().SetShader(currentShader);
 }
 
-void MainTextureHighlighter::SetVisible(bool isVisible) {
+void MainTextureHighlighter::SetObjectVisible(bool isVisible) {
   if (!_highlightedObject) return;
   if (auto* renderer = _highlightedObject->Get<Renderer>()) renderer->SetEnabled(isVisible);
   if (auto* collider = _highlightedObject->Get<Collider>()) collider->SetEnabled(isVisible);
 }
 
-// Hides the object before it is copied. This removes its outline and other parts that are shown only under the cursor.
-// The copy follows the height of the object.
+// Hides the object, and shows a coloured copy that follows the object's height. The object is hidden before it is
+// copied, because this removes its outline and other parts that are shown only under the cursor.
 Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Colour colour, const std::string& shader) {
-  auto& original = *object.Get<PlacemarkController>();
-  const PlacemarkRefPtr placemark = FindPlacemark(original);
+  auto& originalController = *object.Get<PlacemarkController>();
+  const PlacemarkRefPtr placemark = FindPlacemark(originalController);
   object.SetActive(false);
-  const auto copy = Copy(object, object.Parent());
-  DestroyNow(Ref<Component>(copy->Get<OnSurfaceObject>()));
-  _originalController = &original;
-  _colouredCopy = copy->Get<PlacemarkController>();
+  const auto colouredCopy = Copy(object, object.Parent());
+  DestroyNow(Ref<Component>(colouredCopy->Get<OnSurfaceObject>()));
+  _originalPlacemarkController = &originalController;
+  _copyController = colouredCopy->Get<PlacemarkController>();
   _placemark = placemark;
-  placemark->SetHighlightedPlacemarkController(*_colouredCopy);
-  if (auto* onSurface = object.Get<OnSurfaceObject>())
-    onSurface->UpdateHeightEvent.AddListener(_colouredCopy.Get(), [copy, original = Ref<SceneObject>(&object)] {
-      copy->SetLocalPosition(original->LocalPosition());
-    });
-  ApplyColour(*copy, colour, shader);
-  copy->SetActive(true);
-  return copy;
+  placemark->SetHighlightedPlacemarkController(*_copyController);
+  if (auto* surfaceFollower = object.Get<OnSurfaceObject>())
+    surfaceFollower->UpdateHeightEvent.AddListener(_copyController.Get(),
+                                                   [colouredCopy, originalObject = Ref<SceneObject>(&object)] {
+                                                     colouredCopy->SetLocalPosition(originalObject->LocalPosition());
+                                                   });
+  ApplyColour(*colouredCopy, colour, shader);
+  colouredCopy->SetActive(true);
+  return colouredCopy;
 }
 
 void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const {
@@ -92,10 +94,11 @@ void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const 
 }
 
 void PointObjectHighligher::UndoHighlightObject() {
-  if (_colouredCopy) Destroy(Ref<SceneObject>(&_colouredCopy->Object()));
+  if (_copyController) Destroy(Ref<SceneObject>(&_copyController->Object()));
   if (const PlacemarkRefPtr placemark = _placemark.lock()) placemark->RemoveHighlightedPlacemarkController();
-  if (_originalController) _originalController->Object().SetActive(_originalController->IsShowAfterUndohighlight);
-  _colouredCopy = _originalController = nullptr;
+  if (_originalPlacemarkController)
+    _originalPlacemarkController->Object().SetActive(_originalPlacemarkController->IsShowAfterUndohighlight);
+  _copyController = _originalPlacemarkController = nullptr;
 }
 
 void PointObjectHighligher::HideHighlightObject() {

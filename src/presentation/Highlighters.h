@@ -1,4 +1,4 @@
-// Highlight a selected placemark in the way that fits its type.
+// Classes that highlight a selected placemark. CreateHighlighter() chooses one by the placemark's type.
 #pragma once
 
 #include "IHighlighter.h"
@@ -7,10 +7,10 @@
 
 namespace plom {
 
-// Each placemark needs its own highlighter, which stores what it has changed.
+// Creates the highlighter of one placemark. Placemarks can't share a highlighter, as it stores the original look.
 std::shared_ptr<IHighlighter> CreateHighlighter(ObjectType type);
 
-// Highlighter of areas, models and records of unknown type. It does not change how they look.
+// Highlighter of areas, BIM elements and records of unknown type. Their look does not change.
 class StubHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour, const std::string&) override { return &object; }
@@ -24,19 +24,19 @@ class MainTextureHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
   void UndoHighlightObject() override;
-  void HideHighlightObject() override { SetVisible(false); }
-  void ShowHighlightObject() override { SetVisible(true); }
+  void HideHighlightObject() override { SetObjectVisible(false); }
+  void ShowHighlightObject() override { SetObjectVisible(true); }
 
  private:
-  void SetVisible(bool isVisible);
+  void SetObjectVisible(bool isVisible);
 
   Ref<SceneObject> _highlightedObject;
   MaterialPtr _originalMaterial;  // null while there is no highlight
   std::string _highlightShader;
 };
 
-// Hides the object and shows a coloured copy in its place. HideHighlightObject() and ShowHighlightObject() throw
-// std::logic_error.
+// Hides the object and shows a coloured copy in its place. HideHighlightObject() and ShowHighlightObject() are not
+// supported: they throw std::logic_error.
 class PointObjectHighligher : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
@@ -48,7 +48,7 @@ class PointObjectHighligher : public IHighlighter {
   virtual void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const;
 
  private:
-  Ref<PlacemarkController> _originalController, _colouredCopy;
+  Ref<PlacemarkController> _originalPlacemarkController, _copyController;
   std::weak_ptr<PlacemarkRef> _placemark;
 };
 
@@ -58,7 +58,7 @@ class PointWithoutProjectionHighlighter : public PointObjectHighligher {
   void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;
 };
 
-// Like PointObjectHighligher, but only the first text changes its colour.
+// Like PointObjectHighligher, but colours only the first text among the copied objects, and no meshes.
 class TextHighlighter : public PointObjectHighligher {
  protected:
   void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;

@@ -5,12 +5,12 @@
 namespace plom {
 
 Bounds HorizontalBounds(const SceneObject& object, const SceneObject& root) {
-  const Matrix4 toRoot = glm::inverse(root.LocalToWorld()) * object.LocalToWorld();
+  const Matrix4 objectToRoot = glm::inverse(root.LocalToWorld()) * object.LocalToWorld();
   const auto* renderer = object.Get<VertexRenderer>();
-  if (!renderer || renderer->Vertices().empty()) return {Vector3(toRoot[3]), Vector3(toRoot[3])};
+  if (!renderer || renderer->Vertices().empty()) return {Vector3(objectToRoot[3]), Vector3(objectToRoot[3])};
   Bounds box{renderer->Vertices().front(), renderer->Vertices().front()};
   for (const Vector3& vertex : renderer->Vertices()) box.Include(vertex);
-  return box.Transformed(toRoot);
+  return box.Transformed(objectToRoot);
 }
 
 float HorizontalDistance(const Vector3& point, const Bounds& box) {

@@ -26,7 +26,8 @@ MeshPtr FlatMesh(const std::vector<Vector2>& vertices) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// Returns a drop with its tip down, at the origin. tipLength is the distance from the tip to the drop's circle.
+// Returns the mesh of a drop. Its tip is at the origin and points down. tipLength is the distance from the tip up to
+// the drop's circle.
 MeshPtr DropMesh(float tipLength) {
   constexpr int ARC_SEGMENTS = 24;
   constexpr float RADIUS = MARKER_SIZE * 0.4f;
@@ -50,8 +51,9 @@ MeshPtr MarkerMesh(LabelMarkerViewModel marker) {
 }
 
 MeshPtr RiserMesh() {
-  constexpr float HALF = RISER_WIDTH / 2;
-  static const MeshPtr mesh = FlatMesh({{-HALF, 0}, {-HALF, RISER_HEIGHT}, {HALF, RISER_HEIGHT}, {HALF, 0}});
+  constexpr float HALF_WIDTH = RISER_WIDTH / 2;
+  static const MeshPtr mesh =
+      FlatMesh({{-HALF_WIDTH, 0}, {-HALF_WIDTH, RISER_HEIGHT}, {HALF_WIDTH, RISER_HEIGHT}, {HALF_WIDTH, 0}});
   return mesh;
 }
 
@@ -68,12 +70,12 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   const auto label = SceneObject::Create("Label", &container);
   const auto visibleParts = SceneObject::Create("Look", &*label);
   const auto material = std::make_shared<Material>("Label");
-  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
-  const auto group = SceneObject::Create("LayoutGroup", &*visibleParts);
-  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
-  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);
+  material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.MainColor)));
+  const auto layoutGroup = SceneObject::Create("LayoutGroup", &*visibleParts);
+  AddText(*layoutGroup, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
+  AddText(*layoutGroup, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);
   for (const auto& [name, parent, mesh] :
-       {std::tuple{"Riser", &*group, RiserMesh()},
+       {std::tuple{"Riser", &*layoutGroup, RiserMesh()},
         std::tuple{"Marker", &*visibleParts, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
     auto& renderer = SceneObject::Create(name, parent)->Add<MeshRenderer>();
     renderer.SetSharedMesh(mesh);
@@ -82,41 +84,43 @@ Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneO
   return label;
 }
 
-float LengthOf(const std::vector<Vector3>& line) {
+float PolylineLength(const std::vector<Vector3>& line) {
   float length = 0;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) length += glm::distance(line[i], line[i + 1]);
   return length;
 }
 
-// Returns up to maxCount positions along the line, at a distance of one step from its start and from each other.
-std::vector<RelativeToVerticesLabelDto> PositionsAlong(const std::vector<Vector3>& line, float step, int maxCount) {
+// Returns up to maxCount positions along the line, at this spacing from the start of the line and from each other.
+std::vector<RelativeToVerticesLabelDto> FindLabelPositions(const std::vector<Vector3>& line, float spacing,
+                                                           int maxCount) {
   std::vector<RelativeToVerticesLabelDto> positions;
-  float nextDistance = step;  // distance from the start of the current segment
+  float nextLabelDistance = spacing;  // distance from the start of the current segment
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
     const float segmentLength = glm::distance(line[i], line[i + 1]);
-    for (; nextDistance <= segmentLength && static_cast<int>(positions.size()) < maxCount; nextDistance += step) {
-      const float ratio = segmentLength > 0 ? nextDistance / segmentLength : 0;
-      positions.push_back({i, ratio, glm::mix(line[i], line[i + 1], ratio)});
+    for (; nextLabelDistance <= segmentLength && static_cast<int>(positions.size()) < maxCount;
+         nextLabelDistance += spacing) {
+      const float ratioAlongSegment = segmentLength > 0 ? nextLabelDistance / segmentLength : 0;
+      positions.push_back({i, ratioAlongSegment, glm::mix(line[i], line[i + 1], ratioAlongSegment)});
     }
-    nextDistance -= segmentLength;
+    nextLabelDistance -= segmentLength;
   }
   return positions;
 }
 
 // Moves each vertex 1 m into the area, so that the labels are not on its edge.
-std::vector<Vector3> MovedInwards(const std::vector<Vector3>& ring) {
-  constexpr float INSET = 1;
-  float signedArea = 0;  // positive if the ring runs clockwise, seen from above
+std::vector<Vector3> MoveVerticesInwards(const std::vector<Vector3>& ring) {
+  constexpr float MOVE_DISTANCE = 1;
+  float twiceSignedArea = 0;  // positive if the ring runs clockwise, seen from above
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    signedArea += (b.x - a.x) * (a.z + b.z);
+    twiceSignedArea += (b.x - a.x) * (a.z + b.z);
   }
   std::vector<Vector3> movedRing;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 toNext = DirectionOf(ring[(i + 1) % ring.size()] - ring[i]);
-    const Vector3 toLast = DirectionOf(ring[(i + ring.size() - 1) % ring.size()] - ring[i]);
-    const bool isConvex = glm::cross(toNext, toLast).y * (signedArea > 0 ? 1.0f : -1.0f) > 0;
-    movedRing.push_back(ring[i] + DirectionOf(toNext + toLast) * (isConvex ? INSET : -INSET));
+    const Vector3 toPrevious = DirectionOf(ring[(i + ring.size() - 1) % ring.size()] - ring[i]);
+    const bool isCornerConvex = glm::cross(toNext, toPrevious).y * (twiceSignedArea > 0 ? 1.0f : -1.0f) > 0;
+    movedRing.push_back(ring[i] + DirectionOf(toNext + toPrevious) * (isCornerConvex ? MOVE_DISTANCE : -MOVE_DISTANCE));
   }
   return movedRing;
 }
@@ -129,49 +133,51 @@ bool HasLabel(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                                const Vector3& position, const HeightReference& frame,
+                                                const Vector3& position, const HeightReference& heightReference,
                                                 ISceneReferenceFrame& scene) {
   const auto label = plom::CreateLabel(placemark, container);
   label->SetLocalPosition(position);
-  label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), frame, position.y);
+  label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), heightReference, position.y);
   return label;
 }
 
 std::vector<RelativeToVerticesLabelDto> LineLabelBuilder::GetLineLabelsDto(const std::vector<Vector3>& vertices,
                                                                            float spacing) {
-  const float length = LengthOf(vertices);
-  const int segments = std::max(static_cast<int>(length / spacing), 2);
-  return PositionsAlong(vertices, length / static_cast<float>(segments), segments - 1);
+  const float lineLength = PolylineLength(vertices);
+  const int partCount = std::max(static_cast<int>(lineLength / spacing), 2);
+  return FindLabelPositions(vertices, lineLength / static_cast<float>(partCount), partCount - 1);
 }
 
 void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                    VertexRenderer& line, float metresAboveLine, ISceneReferenceFrame& scene) {
-  constexpr float SPACING = 10;
-  for (const RelativeToVerticesLabelDto& position : GetLineLabelsDto(line.Vertices(), SPACING)) {
+                                    VertexRenderer& lineRenderer, float metresAboveLine, ISceneReferenceFrame& scene) {
+  constexpr float LABEL_SPACING = 10;
+  for (const RelativeToVerticesLabelDto& positionOnLine : GetLineLabelsDto(lineRenderer.Vertices(), LABEL_SPACING)) {
     const auto label = plom::CreateLabel(placemark, container);
-    label->SetLocalPosition(position.LabelPosition);
-    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), line, position, metresAboveLine);
+    label->SetLocalPosition(positionOnLine.LabelPosition);
+    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), lineRenderer, positionOnLine,
+                                                         metresAboveLine);
   }
 }
 
 std::vector<Vector3> AreaLabelBuilder::GetLabelsPlace(std::vector<Vector3> ring) {
-  constexpr float SPACING = 20;
+  constexpr float LABEL_SPACING = 20;
   while (ring.size() > 1 && NearlyEqual(ring.front(), ring.back())) ring.pop_back();
-  std::vector<Vector3> labelPath = MovedInwards(ring);
+  std::vector<Vector3> labelPath = MoveVerticesInwards(ring);
   labelPath.push_back(labelPath.front());
-  const float length = LengthOf(labelPath);
-  const int count = std::max(static_cast<int>(length / SPACING), 2);
+  const float pathLength = PolylineLength(labelPath);
+  const int labelCount = std::max(static_cast<int>(pathLength / LABEL_SPACING), 2);
   std::vector<Vector3> positions;
-  for (const auto& position : PositionsAlong(labelPath, length / static_cast<float>(count), count))
-    positions.push_back(position.LabelPosition);
+  for (const auto& positionOnPath :
+       FindLabelPositions(labelPath, pathLength / static_cast<float>(labelCount), labelCount))
+    positions.push_back(positionOnPath.LabelPosition);
   return positions;
 }
 
 void AreaLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                    const std::vector<Vector3>& ring, const HeightReference& frame,
+                                    const std::vector<Vector3>& ring, const HeightReference& heightReference,
                                     ISceneReferenceFrame& scene) {
   for (const Vector3& position : GetLabelsPlace(ring))
-    PointLabelBuilder::CreateLabel(placemark, container, position, frame, scene);
+    PointLabelBuilder::CreateLabel(placemark, container, position, heightReference, scene);
 }
 
 }  // namespace plom

@@ -11,48 +11,48 @@ void AbstractLabelController::Initialize(ISceneReferenceFrame& scene, SceneObjec
 }
 
 void AbstractLabelController::UpdateMovableStrategy(SceneMode mode) {
-  const bool isOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
-  if (std::exchange(_isOnGround, isOnGround) == isOnGround) return;
-  _visibleParts->SetParent(isOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
-  if (!isOnGround) _visibleParts->SetLocalPosition(Vector3(0));
+  const bool isLabelOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  if (std::exchange(_isLabelOnGround, isLabelOnGround) == isLabelOnGround) return;
+  _visibleParts->SetParent(isLabelOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
+  if (!isLabelOnGround) _visibleParts->SetLocalPosition(Vector3(0));
   UpdateLabelPosition();
 }
 
 void AbstractLabelController::UpdateLabelPosition() {
-  if (_isOnGround)
+  if (_isLabelOnGround)
     _visibleParts->SetPosition(_scene->GetLandscape().GetSurfacePoint(_visibleParts->Position()));
   else
-    SetYPosition(Object(), LocalHeight(), true);
+    SetYPosition(Object(), LabelLocalY(), true);
 }
 
 void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
-                                            const HeightReference& frame, float altitude) {
-  _heightReference = frame;
+                                            const HeightReference& heightReference, float altitude) {
+  _heightReference = heightReference;
   _altitude = altitude;
-  _surfaceHeight = frame.HeightWithoutSurface;
+  _surfaceHeight = heightReference.DefaultSurfaceHeight;
   Initialize(scene, visibleParts);
 }
 
-float RelativeToSurfaceLabelController::LocalHeight() {
+float RelativeToSurfaceLabelController::LabelLocalY() {
   _surfaceHeight = _heightReference.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
   return _altitude + _surfaceHeight;
 }
 
 void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
-                                             VertexRenderer& line, const RelativeToVerticesLabelDto& position,
-                                             float metresAboveLine) {
-  _line = &line;
-  _positionOnLine = position;
+                                             VertexRenderer& lineRenderer,
+                                             const RelativeToVerticesLabelDto& positionOnLine, float metresAboveLine) {
+  _lineRenderer = &lineRenderer;
+  _positionOnLine = positionOnLine;
   _metresAboveLine = metresAboveLine;
-  if (auto* follower = line.Object().Get<OnSurfaceLine>())
+  if (auto* follower = lineRenderer.Object().Get<OnSurfaceLine>())
     follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
   Initialize(scene, visibleParts);
 }
 
-float RelativeToVerticesLabelController::LocalHeight() {
-  const std::vector<Vector3>& vertices = _line->Vertices();
+float RelativeToVerticesLabelController::LabelLocalY() {
+  const std::vector<Vector3>& vertices = _lineRenderer->Vertices();
   return std::lerp(vertices.at(_positionOnLine.Start).y, vertices.at(_positionOnLine.Start + 1).y,
-                   _positionOnLine.Share) +
+                   _positionOnLine.RatioAlongSegment) +
          _metresAboveLine;
 }
 

@@ -12,8 +12,8 @@ using ProceduralMeshUtils::PointsToLineVertices;
 // Describes the texture coordinate of a rectangle's corner: 0 or 1 across the ribbon, and whether the corner is at the
 // end of the segment.
 struct Corner {
-  float Across;
-  bool IsAtEnd;
+  float RatioAcrossRibbon;
+  bool IsAtSegmentEnd;
 };
 
 std::vector<Vector2> CreateUvs(std::size_t uvCount, const Points& points, const std::vector<Corner>& corners,
@@ -21,12 +21,14 @@ std::vector<Vector2> CreateUvs(std::size_t uvCount, const Points& points, const 
   totalLength = 0;
   for (std::size_t i = 0; i + 1 < points.size(); ++i) totalLength += glm::distance(points[i], points[i + 1]);
   std::vector<Vector2> uvs(uvCount);
-  float startLength = 0;
-  for (std::size_t i = 0, written = 0; i + 1 < points.size(); ++i) {
-    const float endLength = startLength + glm::distance(points[i], points[i + 1]);
+  float startDistance = 0;
+  for (std::size_t i = 0, writtenCount = 0; i + 1 < points.size(); ++i) {
+    const float endDistance = startDistance + glm::distance(points[i], points[i + 1]);
     for (const Corner& corner : corners)
-      if (written < uvCount) uvs[written++] = {corner.Across, (corner.IsAtEnd ? endLength : startLength) / totalLength};
-    startLength = endLength;
+      if (writtenCount < uvCount)
+        uvs[writtenCount++] = {corner.RatioAcrossRibbon,
+                               (corner.IsAtSegmentEnd ? endDistance : startDistance) / totalLength};
+    startDistance = endDistance;
   }
   return uvs;
 }
@@ -38,9 +40,10 @@ Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float
   if (points.size() > 1) vertices.reserve(6 * (points.size() - 1));
   for (std::size_t i = 0; i + 1 < points.size(); ++i) {
     const Vector3 segment = points[i + 1] - points[i];
-    const auto [a1, a2] = PointsToLineVertices(segment, points[i], width, rotateAxis);
-    const auto [b1, b2] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
-    vertices.insert(vertices.end(), {a1, a2, b1, b1, a2, b2});
+    const auto [firstStartCorner, secondStartCorner] = PointsToLineVertices(segment, points[i], width, rotateAxis);
+    const auto [firstEndCorner, secondEndCorner] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
+    vertices.insert(vertices.end(), {firstStartCorner, secondStartCorner, firstEndCorner, firstEndCorner,
+                                     secondStartCorner, secondEndCorner});
   }
   return vertices;
 }

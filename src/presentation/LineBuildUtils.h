@@ -9,14 +9,15 @@ namespace plom::LineBuildUtils {
 
 using Points = std::vector<Vector3>;
 
-// These meshes have six vertices for each segment, three for each of its two triangles. The texture coordinate x runs
-// from 0 to 1 across the ribbon, and y from 0 to 1 along the whole line. totalLength returns the line's length in
-// metres.
+// Functions for meshes with six vertices for each segment, three for each of its two triangles. The texture coordinate
+// x runs from 0 to 1 across the ribbon, and y from 0 to 1 along the whole line. totalLength is set to the line's length
+// in metres.
 Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float width);
 std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::uint32_t startingFrom = 0);
 std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);
 
-// These meshes have four vertices for each segment of the line. A prism has three sides, and so twelve a segment.
+// Functions for meshes with four vertices for each segment. A prism has three sides, so it needs twelve for each
+// segment.
 Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width);
 std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints);
 std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);

@@ -13,13 +13,14 @@
 namespace plom {
 namespace {
 
-// Divides long segments, so that the line follows the relief of the ground.
-std::vector<Vector3> WithShortSegments(const std::vector<Vector3>& line) {
-  constexpr float MAX_LENGTH = 10;  // metres
+// Divides each long segment into equal parts, so that the line follows the relief of the ground.
+std::vector<Vector3> SplitLongSegments(const std::vector<Vector3>& line) {
+  constexpr float MAX_SEGMENT_LENGTH = 10;  // metres
   std::vector<Vector3> detailedLine{line.front()};
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const float parts = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_LENGTH), 1.0f);
-    for (float part = 1; part <= parts; ++part) detailedLine.push_back(glm::mix(line[i - 1], line[i], part / parts));
+    const float segmentPartCount = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_SEGMENT_LENGTH), 1.0f);
+    for (float part = 1; part <= segmentPartCount; ++part)
+      detailedLine.push_back(glm::mix(line[i - 1], line[i], part / segmentPartCount));
   }
   return detailedLine;
 }
@@ -28,30 +29,30 @@ std::vector<Vector3> WithShortSegments(const std::vector<Vector3>& line) {
 
 void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
-  const auto throwInvalid = [&](const std::string& problem) {
+  const auto throwInvalidGeometry = [&](const std::string& problem) {
     throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " +
                                 problem);
   };
   if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
-    const std::size_t count = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
-    if (count != 1) throwInvalid(Format("multigeometry should have 1 line, it has {0}", count));
+    const std::size_t geometryCount = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
+    if (geometryCount != 1) throwInvalidGeometry(Format("multigeometry should have 1 line, it has {0}", geometryCount));
     const GeometryType type = multiGeometry->Geometries.front()->GeometryType;
     if (type != GeometryType::Line)
-      throwInvalid(Format("multigeometry should have 1 line, type is incorrect {0}", type));
+      throwInvalidGeometry(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
-  const std::size_t count = placemark.GetLineGeometry().at(0)->Points.size();
-  if (count < 2) throwInvalid(Format("line should have at least 2 points, it has {0}", count));
+  const std::size_t pointCount = placemark.GetLineGeometry().at(0)->Points.size();
+  if (pointCount < 2) throwInvalidGeometry(Format("line should have at least 2 points, it has {0}", pointCount));
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
                                                 const GeoCoordinate& origin, const char* problem) {
-  const auto* line = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
-  if (!line) throw std::invalid_argument(problem);
-  const std::vector<double> heights = ShownHeights(placemark, *line);
+  const auto* lineGeometry = dynamic_cast<const LineGeometry*>(placemark.Geometry.get());
+  if (!lineGeometry) throw std::invalid_argument(problem);
+  const std::vector<double> heights = ShownHeights(placemark, *lineGeometry);
   std::vector<Vector3> vertices;
   for (std::size_t i = 0; i < heights.size(); ++i)
-    vertices.push_back(
-        GetWorldCoordinatesFromGeodetic({line->Points[i].Latitude, line->Points[i].Longitude, heights[i]}, origin));
+    vertices.push_back(GetWorldCoordinatesFromGeodetic(
+        {lineGeometry->Points[i].Latitude, lineGeometry->Points[i].Longitude, heights[i]}, origin));
   return vertices;
 }
 
@@ -64,53 +65,55 @@ bool BaseLineLoader::IsLineUnderground(const std::vector<Vector3>& vertices, con
                                        bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation)
     return std::all_of(altitudes.begin(), altitudes.end(), [](float altitude) { return altitude < 0; });
-  const Vector3 highest =
+  const Vector3 highestVertex =
       *std::max_element(vertices.begin(), vertices.end(), [](const Vector3& a, const Vector3& b) { return a.y < b.y; });
-  return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) && IsUnderground(highest, true);
+  return IsUnderground(vertices.front(), true) && IsUnderground(vertices.back(), true) &&
+         IsUnderground(highestVertex, true);
 }
 
-LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
-                                            const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
-  const bool isAbsolute = IsAbsoluteElevation(*placemark);
-  SceneObject& object = renderer.Object();
-  object.Get<MeshRenderer>()->SetSharedMaterial(
-      _materialsByColour.Get(VisibleColour(*placemark, placemark->MainColor)));
-  object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
+LoadedPlacemarkParts BaseLineLoader::AddLineMeshAndMark(const Ref<SceneObject>& container,
+                                                        AbstractLineRenderer& renderer, const PlacemarkPtr& placemark,
+                                                        const std::vector<Vector3>& vertices) {
+  const bool isHeightAbsolute = IsAbsoluteElevation(*placemark);
+  SceneObject& lineObject = renderer.Object();
+  lineObject.Get<MeshRenderer>()->SetSharedMaterial(
+      _materialsByColour.Get(ColourOrFallback(*placemark, placemark->MainColor)));
+  lineObject.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
-  const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
-  std::vector<Vector3> path = vertices;
-  if (!isAbsolute) {
-    for (std::size_t i = 0; i < path.size(); ++i) path[i].y = altitudes[i];
-    path = WithShortSegments(path);
+  const bool isUnderground = IsLineUnderground(vertices, altitudes, isHeightAbsolute);
+  std::vector<Vector3> drawnVertices = vertices;
+  if (!isHeightAbsolute) {
+    for (std::size_t i = 0; i < drawnVertices.size(); ++i) drawnVertices[i].y = altitudes[i];
+    drawnVertices = SplitLongSegments(drawnVertices);
     altitudes.clear();
-    for (const Vector3& vertex : path) altitudes.push_back(vertex.y);
+    for (const Vector3& vertex : drawnVertices) altitudes.push_back(vertex.y);
   }
-  renderer.SetVertices(std::move(path));
-  object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), HeightReferenceFor(isAbsolute));
+  renderer.SetVertices(std::move(drawnVertices));
+  lineObject.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), HeightReferenceFor(isHeightAbsolute));
 
   constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground
-  const auto* line = dynamic_cast<const LineDataViewModel*>(placemark->ObjectTypeData.get());
-  const auto projection =
-      CreateLineProjection(*placemark, vertices, PROJECTION_OFFSET, line ? line->IsForwardDirection : std::nullopt);
-  ConfigureInformationHelper(*container, object, *projection, *placemark, isUnderground);
-  object.Add<ProjectionController>().ProjectionTubeObject = projection;
+  const auto* lineData = dynamic_cast<const LineDataViewModel*>(placemark->ObjectTypeData.get());
+  const auto groundMark = CreateLineProjection(*placemark, vertices, PROJECTION_OFFSET,
+                                               lineData ? lineData->IsForwardDirection : std::nullopt);
+  ConfigureInformationHelper(*container, lineObject, *groundMark, *placemark, isUnderground);
+  lineObject.Add<ProjectionController>().ProjectionTubeObject = groundMark;
   if (HasLabel(*placemark))
-    LineLabelBuilder::CreateLabels(*placemark, *container, renderer, renderer.TopAboveLine(), Scene());
-  return {container, projection};
+    LineLabelBuilder::CreateLabels(*placemark, *container, renderer, renderer.TopHeightAboveLine(), Scene());
+  return {container, groundMark};
 }
 
 LoadedPlacemarkParts LineObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   constexpr double DEFAULT_WIDTH = 0.1;  // metres
-  const auto* line = dynamic_cast<const PlainLineDataViewModel*>(placemark->ObjectTypeData.get());
-  if (!line)
+  const auto* lineData = dynamic_cast<const PlainLineDataViewModel*>(placemark->ObjectTypeData.get());
+  if (!lineData)
     throw std::invalid_argument("Object type data should be 'PlainLineDataViewModel' configuration for placemark '" +
                                 placemark->Id + "'");
   const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the line.");
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   auto& renderer = SceneObject::Create(placemark->Id, &*container)->Add<PlainLineRenderer>();
-  renderer.Init(static_cast<float>(line->Height.value_or(0)),
-                static_cast<float>(std::abs(line->Width.value_or(DEFAULT_WIDTH) * 0.5)));
-  return Finish(container, renderer, placemark, vertices);
+  renderer.Init(static_cast<float>(lineData->Height.value_or(0)),
+                static_cast<float>(std::abs(lineData->Width.value_or(DEFAULT_WIDTH) * 0.5)));
+  return AddLineMeshAndMark(container, renderer, placemark, vertices);
 }
 
 float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
@@ -119,28 +122,28 @@ float PipeObjectLoader::CalculateRadius(const PipeLineDataViewModel& pipe) {
 }
 
 LoadedPlacemarkParts PipeObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr int SIDES = 12;
+  constexpr int PIPE_SIDES = 12;
   if (placemark->ObjectTypeData && placemark->ObjectTypeData->IsLineOfType(LineSubtype::Line))
     return _lineLoader.Load(placemark, origin);
-  const auto* pipe = dynamic_cast<const PipeLineDataViewModel*>(placemark->ObjectTypeData.get());
-  if (!pipe)
+  const auto* pipeData = dynamic_cast<const PipeLineDataViewModel*>(placemark->ObjectTypeData.get());
+  if (!pipeData)
     throw std::invalid_argument("Object type data should be 'PipeDataViewModel' configuration for placemark '" +
                                 placemark->Id + "'");
   const std::vector<Vector3> vertices = VerticesOf(*placemark, origin, "Invalid geometry for the pipe.");
   const std::string name = FormPlacemarkName(*placemark);
   const auto container = SceneObject::Create(name);
   auto& renderer = SceneObject::Create(name, &*container)->Add<TubeRenderer>();
-  renderer.Radius = CalculateRadius(*pipe);
-  renderer.CrossSegments = SIDES;
-  const LoadedPlacemarkParts parts = Finish(container, renderer, placemark, vertices);
+  renderer.Radius = CalculateRadius(*pipeData);
+  renderer.CrossSegments = PIPE_SIDES;
+  const LoadedPlacemarkParts parts = AddLineMeshAndMark(container, renderer, placemark, vertices);
   if (HasAltitude(*placemark)) container->Add<TubeTooltipController>().Init(renderer.Object(), *parts.Projection);
   return parts;
 }
 
 void UnknownLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const {
-  const bool isUnknownPoint =
+  const bool isPointOfUnknownType =
       placemark.ObjectTypeData && placemark.ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
-  if (!isUnknownPoint) PlacemarkLoader::ValidateObjectType(placemark);
+  if (!isPointOfUnknownType) PlacemarkLoader::ValidateObjectType(placemark);
 }
 
 bool UnknownLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
@@ -152,10 +155,10 @@ bool UnknownLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placem
 
 LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   if (placemark->IsLine()) {
-    const auto pipe = std::make_shared<PipeLineDataViewModel>();
-    pipe->Diameter = 0.1;
+    const auto pipeData = std::make_shared<PipeLineDataViewModel>();
+    pipeData->Diameter = 0.1;
     placemark->ObjectType = ObjectType::Line;
-    placemark->ObjectTypeData = pipe;
+    placemark->ObjectTypeData = pipeData;
     return _lineLoader.Load(placemark, origin);
   }
   if (placemark->IsArea()) {
@@ -167,18 +170,19 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   const auto point = placemark->GetPointGeometry().at(0);
   const double altitude = ShownHeight(*placemark, *point);
   const Vector3 position = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
-  const bool isAbsolute = IsAbsoluteElevation(*placemark);
+  const bool isHeightAbsolute = IsAbsoluteElevation(*placemark);
   const auto container = SceneObject::Create("Container");
-  const auto ball = CreateUnknownObject(*placemark, *container, position, altitude, HeightReferenceFor(isAbsolute));
+  const auto ball =
+      CreateFallbackBall(*placemark, *container, position, altitude, HeightReferenceFor(isHeightAbsolute));
   Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);
 
-  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
-  const auto projection = CreatePointProjection(*placemark, position);
-  ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
-  AddLabel(*placemark, *container, *ball, altitude, HeightReferenceFor(isAbsolute));
-  return {container, projection};
+  const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isHeightAbsolute);
+  const auto groundMark = CreatePointProjection(*placemark, position);
+  ConfigureInformationHelper(*container, *ball, *groundMark, *placemark, isUnderground);
+  AddLabel(*placemark, *container, *ball, altitude, HeightReferenceFor(isHeightAbsolute));
+  return {container, groundMark};
 }
 
 }  // namespace plom

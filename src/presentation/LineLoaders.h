@@ -12,19 +12,18 @@ class BaseLineLoader : public PlacemarkLoader {
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
-  // Returns the vertices of the record's line relative to the origin, in the plane that touches the Earth there. Throws
-  // std::invalid_argument with the given text if the record has no line.
+  // Returns the vertices of the record's line relative to the origin, in metres. y is the height above the plane that
+  // touches the Earth there. If the geometry is not a line, throws std::invalid_argument with this problem as its text.
   static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
                                          const char* problem);
-  // Returns the heights of the vertices above the terrain or the ellipsoid. These surfaces already follow the Earth's
-  // curvature.
+  // Returns the heights of the vertices above the terrain or the ellipsoid, which already follow the Earth's curvature.
   static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
                          bool isAbsoluteElevation) const;
-  // Sets the vertices and the material of the renderer, keeps the line at its height above the surface, and adds the
-  // mark on the ground and the labels.
-  LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
-                              const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
+  // Completes the object of a line or pipe: sets the renderer's vertices and material, keeps the object at its height
+  // above the surface, and adds the mark on the ground and the labels.
+  LoadedPlacemarkParts AddLineMeshAndMark(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
+                                          const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:
   MaterialsByColour _materialsByColour;

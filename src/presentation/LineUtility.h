@@ -17,9 +17,9 @@ struct LineNode {
 // Returns one node for each end, and one for each vertex in between, in the middle of the arc that rounds the bend. The
 // node is at the vertex itself if the line turns back there, or if a segment is too short for the arc. radius is half
 // the width of the line.
-std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius);
+std::vector<LineNode> NodesOfRoundedLine(const std::vector<Vector3>& line, float radius);
 
-// Returns two positions for each node: the left edge of the line, then the right one.
-std::vector<Vector3> NodesOfLine(const std::vector<Vector3>& line, float radius);
+// Returns the edges of the rounded line. Each node has two positions: on the left edge, then on the right one.
+std::vector<Vector3> EdgesOfRoundedLine(const std::vector<Vector3>& line, float radius);
 
 }  // namespace plom

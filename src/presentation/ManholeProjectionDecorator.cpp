@@ -13,7 +13,7 @@ void ManholeProjectionDecorator::Init(MeshPtr specializedMesh, const Vector3& sp
   _coverOutline = {std::move(specializedMesh), specializedScale, std::move(specializedTexture)};
 }
 
-void ManholeProjectionDecorator::Show(const Mark& mark) {
+void ManholeProjectionDecorator::Show(const MarkAppearance& mark) {
   auto& renderer = *Object().Get<MeshRenderer>();
   renderer.SetSharedMesh(mark.Shape);
   renderer.SharedMaterial()->SetMainTexture(mark.Texture);
@@ -22,9 +22,9 @@ void ManholeProjectionDecorator::Show(const Mark& mark) {
 
 void ManholeProjectionDecorator::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<ManholeProjectionDecorator&>(copy);
-  other._pointMark = _pointMark;
-  other._coverOutline = _coverOutline;
+  auto& decoratorCopy = static_cast<ManholeProjectionDecorator&>(copy);
+  decoratorCopy._pointMark = _pointMark;
+  decoratorCopy._coverOutline = _coverOutline;
 }
 
 }  // namespace plom

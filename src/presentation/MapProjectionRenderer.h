@@ -19,8 +19,8 @@ class MapProjectionRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
-  void OnBuilt() override;
+  MeshMaker CreateMeshMaker() override;
+  void OnMeshBuilt() override;
 };
 
 }  // namespace plom

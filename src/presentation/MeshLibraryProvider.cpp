@@ -12,8 +12,8 @@
 namespace plom {
 namespace {
 
-// False if the name could lead out of the folder. Records come from servers, so their names are not safe.
-bool IsPlainName(const std::string& fileName) {
+// False if the name could lead out of the folder. The names in records come from servers, so they may be unsafe.
+bool IsSafeFileName(const std::string& fileName) {
   return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
 }
 
@@ -50,7 +50,7 @@ MeshData ReadMesh(const std::string& text) {
 }  // namespace
 
 TexturePtr MeshLibraryProvider::GetMeshSpriteTemplate(const std::string& fileName) {
-  const TexturePtr picture = IsPlainName(fileName) ? LoadPNG(PicturePath(fileName)) : nullptr;
+  const TexturePtr picture = IsSafeFileName(fileName) ? LoadPNG(PicturePath(fileName)) : nullptr;
   return picture ? picture : DefaultMeshSprite();
 }
 
@@ -59,9 +59,9 @@ TexturePtr MeshLibraryProvider::DefaultMeshSprite() {
   return picture;
 }
 
-Ref<SceneObject> MeshLibraryProvider::CreateMesh(const std::string& fileName) {
+Ref<SceneObject> MeshLibraryProvider::CreateMeshObject(const std::string& fileName) {
   const auto path = ResourceFolder() / "MeshLibrary" / "Meshes" / (fileName + ".obj");
-  if (!IsPlainName(fileName) || !std::filesystem::exists(path))
+  if (!IsSafeFileName(fileName) || !std::filesystem::exists(path))
     throw std::invalid_argument("File with name '" + fileName + "' does not exist.");
   static std::map<std::string, MeshPtr> meshes;
   MeshPtr& mesh = meshes[fileName];

@@ -11,14 +11,16 @@ struct ManholeParts {
   Ref<SceneObject> Body;
   Ref<SceneObject> Cover;
   Ref<SceneObject> LowerPart;        // null if there is none
-  Vector3 LowerPartToBodyOffset{0};  // where the caller must place the lower part
+  Vector3 LowerPartToBodyOffset{0};  // from Body to LowerPart; the caller must move LowerPart there
 };
 
 struct ObsoleteManholeBuilder {
   static constexpr double DEFAULT_DIAMETER = 0.6;
   static constexpr float MANHOLE_BODY_HEIGHT = 0.5f;
 
-  // Throws std::out_of_range for shapes other than Cylinder, Rectangle, ManholeSymmetric and ManholeAsymmetric.
+  // altitude is the height of the manhole's end above the ground in metres. It is negative if the manhole extends down.
+  // Manholes with a neck are at least 0.5 m long. Throws std::out_of_range for shapes other than Cylinder, Rectangle,
+  // ManholeSymmetric and ManholeAsymmetric.
   static ManholeParts Build(const ManholePointDataViewModel& data, const MaterialPtr& placemarkMaterial, float altitude,
                             float scaleFactor);
 };

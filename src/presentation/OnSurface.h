@@ -13,12 +13,12 @@ struct HeightReference {
   Ref<SceneObject> Root;
   Ref<ISurfacePointDetector> Surface;
   Event<>* SurfaceChanged = nullptr;  // null if the surface never changes
-  // Height of the ground above the root in metres where the surface was never known, for example outside the loaded
-  // terrain.
-  float HeightWithoutSurface = 0;
+  // Assumed height of the surface above the root in metres, used until its real height is known, for example outside
+  // the loaded terrain.
+  float DefaultSurfaceHeight = 0;
 
-  // Returns the height of the surface above the root in metres, straight above or below the point. nullopt if the
-  // surface does not extend to there.
+  // Returns the height of the surface above the root in metres, straight above or below the point, or nullopt if there
+  // is no surface at this point.
   std::optional<float> SurfaceHeightAt(const Vector3& worldPoint) const;
 };
 
@@ -30,20 +30,21 @@ class SurfaceFollower : public Component {
 
   ~SurfaceFollower() override;
   virtual void UpdateHeight() = 0;
-  virtual std::size_t Cost() const = 0;                                      // time of an update, in vertices of a line
-  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // horizontal distance only
+  virtual std::size_t CostOfUpdate() const = 0;                                      // measured in vertices of a line
+  virtual bool IsWithinDistance(float metres, const Vector3& worldPoint) const = 0;  // ignores differences in height
   void OnFirstFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Throws std::invalid_argument if the frame has no root or no surface.
-  void Follow(const HeightReference& frame);
-  const HeightReference& Frame() const { return _heightReference; }
+  // Updates this component whenever the surface changes. Throws std::invalid_argument if heightReference has no root or
+  // no surface.
+  void FollowSurface(const HeightReference& heightReference);
+  const HeightReference& GetHeightReference() const { return _heightReference; }
 
  private:
   HeightReference _heightReference;
   Ref<class SurfaceFollowerRegistry> _followerRegistry;  // null if the surface never changes, and in copies
-  std::size_t _index = 0;                                // of this component in the registry's list
+  std::size_t _indexInRegistry = 0;
 };
 
 // Moves one object: its local y is its altitude plus the height of the surface.
@@ -51,10 +52,10 @@ class OnSurfaceObject : public SurfaceFollower {
  public:
   float SurfaceLevel = 0;  // the height of the surface above the root in metres
 
-  void Init(double altitude, const HeightReference& frame);
+  void Init(double altitude, const HeightReference& heightReference);
   void UpdateHeight() override;
-  std::size_t Cost() const override { return 3; }
-  bool IsWithin(float metres, const Vector3& worldPoint) const override;
+  std::size_t CostOfUpdate() const override { return 3; }
+  bool IsWithinDistance(float metres, const Vector3& worldPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
@@ -64,16 +65,17 @@ class OnSurfaceObject : public SurfaceFollower {
 // Moves each vertex of a line or area separately.
 class OnSurfaceLine : public SurfaceFollower {
  public:
-  // Needs one altitude for each vertex.
-  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& frame);
+  // initialAltitudes are the heights of the vertices above the surface. Throws std::invalid_argument if the renderer
+  // has another number of vertices.
+  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& heightReference);
   void UpdateHeight() override;
-  std::size_t Cost() const override { return _initialAltitudes.size(); }
-  bool IsWithin(float metres, const Vector3& worldPoint) const override;
+  std::size_t CostOfUpdate() const override { return _initialAltitudes.size(); }
+  bool IsWithinDistance(float metres, const Vector3& worldPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  // Returns the height of the surface at the vertex. If the vertex is outside the surface, looks for a point inside on
-  // the first tenth of the way to a neighbouring vertex.
+  // Returns the height of the surface at this vertex. If there is no surface at the vertex, tries points on the first
+  // tenth of the way to a neighbouring vertex.
   std::optional<float> FindSurfaceHeight(std::size_t vertex) const;
 
   Ref<VertexRenderer> _renderer;

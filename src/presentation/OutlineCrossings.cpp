@@ -11,49 +11,53 @@ namespace {
 
 using Ring = std::vector<Vector3>;
 
-using Horizontal = glm::dvec2;  // x and z of a position
+using HorizontalVector = glm::dvec2;  // x and z of a position or direction
 
-Horizontal HorizontalOf(const Vector3& position) { return {position.x, position.z}; }
-double Cross(const Horizontal& a, const Horizontal& b) { return a.x * b.y - a.y * b.x; }
+HorizontalVector HorizontalPartOf(const Vector3& position) { return {position.x, position.z}; }
+double CrossProduct(const HorizontalVector& a, const HorizontalVector& b) { return a.x * b.y - a.y * b.x; }
 
-// True if the directions are nearly parallel. An outline may be connected to its hole by two sides in the same place:
-// rounding must not make them cross.
-bool AreNearlyParallel(const Horizontal& a, const Horizontal& b) {
+// True if the directions are nearly parallel. Such sides do not count as crossing: an outline may be connected to its
+// hole by two sides in the same place, which cross only because of rounding errors.
+bool AreNearlyParallel(const HorizontalVector& a, const HorizontalVector& b) {
   constexpr double MIN_ANGLE = 0.001;  // radians
-  return std::abs(Cross(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
+  return std::abs(CrossProduct(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
 }
 
 // A point where two sides of the ring meet. A side is identified by the index of its first vertex.
 struct Intersection {
   std::size_t FirstSide, SecondSide;
-  float FirstRatio, SecondRatio;  // position on the side, from 0 to 1
+  float RatioOnFirstSide, RatioOnSecondSide;  // from 0 to 1
 };
 
-bool IsVertex(double ratio) { return ratio == 0 || ratio == 1; }
+bool IsAtVertex(double ratio) { return ratio == 0 || ratio == 1; }
 
-std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first, std::size_t second) {
-  const Horizontal a = HorizontalOf(ring[first]), side = HorizontalOf(ring[(first + 1) % ring.size()]) - a;
-  const Horizontal b = HorizontalOf(ring[second]), otherSide = HorizontalOf(ring[(second + 1) % ring.size()]) - b;
-  if (AreNearlyParallel(side, otherSide)) return {};
-  const double cross = Cross(side, otherSide);
-  const double ratio = Cross(b - a, otherSide) / cross, otherRatio = Cross(b - a, side) / cross;
-  const bool isOnBothSides = ratio >= 0 && ratio <= 1 && otherRatio >= 0 && otherRatio <= 1;
-  if (!isOnBothSides || (IsVertex(ratio) && IsVertex(otherRatio))) return {};  // sides that share a vertex do not count
-  return Intersection{first, second, static_cast<float>(ratio), static_cast<float>(otherRatio)};
+std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t firstSide, std::size_t secondSide) {
+  const HorizontalVector a = HorizontalPartOf(ring[firstSide]),
+                         firstDirection = HorizontalPartOf(ring[(firstSide + 1) % ring.size()]) - a;
+  const HorizontalVector b = HorizontalPartOf(ring[secondSide]),
+                         secondDirection = HorizontalPartOf(ring[(secondSide + 1) % ring.size()]) - b;
+  if (AreNearlyParallel(firstDirection, secondDirection)) return {};
+  const double crossProduct = CrossProduct(firstDirection, secondDirection);
+  const double firstRatio = CrossProduct(b - a, secondDirection) / crossProduct,
+               secondRatio = CrossProduct(b - a, firstDirection) / crossProduct;
+  const bool isOnBothSides = firstRatio >= 0 && firstRatio <= 1 && secondRatio >= 0 && secondRatio <= 1;
+  if (!isOnBothSides || (IsAtVertex(firstRatio) && IsAtVertex(secondRatio)))
+    return {};  // sides that only meet at their ends do not count
+  return Intersection{firstSide, secondSide, static_cast<float>(firstRatio), static_cast<float>(secondRatio)};
 }
 
-// Returns nullopt if there are too many intersections.
+// Returns the points where sides of the ring meet, or nullopt if there are too many.
 std::optional<std::vector<Intersection>> FindIntersections(const Ring& ring) {
-  constexpr std::size_t MAX_COUNT = 1000;
-  const auto xRange = [&](std::size_t side) { return std::minmax({ring[side].x, ring[(side + 1) % ring.size()].x}); };
+  constexpr std::size_t MAX_INTERSECTIONS = 1000;
+  const auto xRangeOf = [&](std::size_t side) { return std::minmax({ring[side].x, ring[(side + 1) % ring.size()].x}); };
   std::vector<std::size_t> sides(ring.size());
   std::iota(sides.begin(), sides.end(), 0);
-  std::ranges::sort(sides, {}, [&](std::size_t side) { return xRange(side).first; });
+  std::ranges::sort(sides, {}, [&](std::size_t side) { return xRangeOf(side).first; });
   std::vector<Intersection> intersections;
   for (std::size_t i = 0; i < sides.size(); ++i)
-    for (std::size_t j = i + 1; j < sides.size() && xRange(sides[j]).first < xRange(sides[i]).second; ++j) {
+    for (std::size_t j = i + 1; j < sides.size() && xRangeOf(sides[j]).first < xRangeOf(sides[i]).second; ++j) {
       if (const auto intersection = FindIntersection(ring, sides[i], sides[j])) intersections.push_back(*intersection);
-      if (intersections.size() > MAX_COUNT) return {};
+      if (intersections.size() > MAX_INTERSECTIONS) return {};
     }
   return intersections;
 }
@@ -62,62 +66,69 @@ std::optional<std::vector<Intersection>> FindIntersections(const Ring& ring) {
 Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>& intersections) {
   struct Vertex {
     std::size_t Side;
-    float Ratio;
+    float RatioOnSide;
     Vector3 Position;
   };
-  const auto positionOn = [&](std::size_t side, float ratio) {
+  const auto positionOnSide = [&](std::size_t side, float ratio) {
     return glm::mix(ring[side], ring[(side + 1) % ring.size()], ratio);
   };
   std::vector<Vertex> vertices;
   for (std::size_t side = 0; side < ring.size(); ++side) vertices.push_back({side, 0, ring[side]});
-  for (const auto& [first, second, firstRatio, secondRatio] : intersections) {
-    const Vector3 position = IsVertex(secondRatio) ? positionOn(second, secondRatio) : positionOn(first, firstRatio);
-    if (!IsVertex(firstRatio)) vertices.push_back({first, firstRatio, position});
-    if (!IsVertex(secondRatio)) vertices.push_back({second, secondRatio, position});
+  for (const auto& [firstSide, secondSide, firstRatio, secondRatio] : intersections) {
+    const Vector3 position =
+        IsAtVertex(secondRatio) ? positionOnSide(secondSide, secondRatio) : positionOnSide(firstSide, firstRatio);
+    if (!IsAtVertex(firstRatio)) vertices.push_back({firstSide, firstRatio, position});
+    if (!IsAtVertex(secondRatio)) vertices.push_back({secondSide, secondRatio, position});
   }
-  std::ranges::stable_sort(vertices, {}, [](const Vertex& vertex) { return std::pair(vertex.Side, vertex.Ratio); });
-  Ring result;
+  std::ranges::stable_sort(vertices, {},
+                           [](const Vertex& vertex) { return std::pair(vertex.Side, vertex.RatioOnSide); });
+  Ring ringWithIntersections;
   for (const Vertex& vertex : vertices)
-    if (result.empty() || result.back() != vertex.Position) result.push_back(vertex.Position);
-  return result;
+    if (ringWithIntersections.empty() || ringWithIntersections.back() != vertex.Position)
+      ringWithIntersections.push_back(vertex.Position);
+  return ringWithIntersections;
 }
 
-// True if the ring crosses itself at two vertices with the same position: the path through the second vertex then leads
-// from one side of the path through the first vertex to the other side.
-bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
-  const auto direction = [&](std::size_t from, std::size_t steps) {
-    return HorizontalOf(ring[(from + steps) % ring.size()]) - HorizontalOf(ring[from]);
+// True if the ring crosses itself at these two vertices, which have the same position. False if it only touches itself.
+bool CrossesItselfAt(const Ring& ring, std::size_t firstVertex, std::size_t secondVertex) {
+  const auto directionFrom = [&](std::size_t from, std::size_t steps) {
+    return HorizontalPartOf(ring[(from + steps) % ring.size()]) - HorizontalPartOf(ring[from]);
   };
-  const Horizontal toNext = direction(first, 1), toPrevious = direction(first, ring.size() - 1);
-  const std::array otherDirections{direction(second, 1), direction(second, ring.size() - 1)};
-  for (const Horizontal& other : otherDirections)
-    if ((AreNearlyParallel(toNext, other) && glm::dot(toNext, other) > 0) ||
-        (AreNearlyParallel(toPrevious, other) && glm::dot(toPrevious, other) > 0))
+  const HorizontalVector toNext = directionFrom(firstVertex, 1),
+                         toPrevious = directionFrom(firstVertex, ring.size() - 1);
+  const std::array secondPathDirections{directionFrom(secondVertex, 1), directionFrom(secondVertex, ring.size() - 1)};
+  for (const HorizontalVector& secondPathDirection : secondPathDirections)
+    if ((AreNearlyParallel(toNext, secondPathDirection) && glm::dot(toNext, secondPathDirection) > 0) ||
+        (AreNearlyParallel(toPrevious, secondPathDirection) && glm::dot(toPrevious, secondPathDirection) > 0))
       return false;
-  const auto isLeft = [&](const Horizontal& other) {
-    const bool isLeftOfNext = Cross(toNext, other) > 0, isLeftOfPrevious = Cross(other, toPrevious) > 0;
-    return Cross(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
+  const auto isLeftOfFirstPath = [&](const HorizontalVector& secondPathDirection) {
+    const bool isLeftOfNext = CrossProduct(toNext, secondPathDirection) > 0,
+               isLeftOfPrevious = CrossProduct(secondPathDirection, toPrevious) > 0;
+    return CrossProduct(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
   };
-  return isLeft(otherDirections[0]) != isLeft(otherDirections[1]);
+  return isLeftOfFirstPath(secondPathDirections[0]) != isLeftOfFirstPath(secondPathDirections[1]);
 }
 
 // Splits the ring where it crosses itself. At each crossing, the two paths exchange their next vertices, so that they
 // touch but no longer cross.
 std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
-  std::vector<std::size_t> nextVertex(vertices.size()), order(vertices.size());
-  std::iota(order.begin(), order.end(), 0);
-  for (const std::size_t i : order) nextVertex[i] = (i + 1) % vertices.size();
-  const auto position = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
-  std::ranges::stable_sort(order, {}, position);
-  for (std::size_t i = 0; i < order.size(); ++i)
-    for (std::size_t j = i + 1; j < order.size() && position(order[j]) == position(order[i]); ++j)
-      if (CrossesItselfAt(vertices, order[i], order[j])) std::swap(nextVertex[order[i]], nextVertex[order[j]]);
+  std::vector<std::size_t> nextVertex(vertices.size()), sortedIndices(vertices.size());
+  std::iota(sortedIndices.begin(), sortedIndices.end(), 0);
+  for (const std::size_t i : sortedIndices) nextVertex[i] = (i + 1) % vertices.size();
+  const auto horizontalPositionOf = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
+  std::ranges::stable_sort(sortedIndices, {}, horizontalPositionOf);
+  for (std::size_t i = 0; i < sortedIndices.size(); ++i)
+    for (std::size_t j = i + 1;
+         j < sortedIndices.size() && horizontalPositionOf(sortedIndices[j]) == horizontalPositionOf(sortedIndices[i]);
+         ++j)
+      if (CrossesItselfAt(vertices, sortedIndices[i], sortedIndices[j]))
+        std::swap(nextVertex[sortedIndices[i]], nextVertex[sortedIndices[j]]);
 
   std::vector<Ring> rings;
   std::vector<bool> isVisited(vertices.size());
-  for (std::size_t start = 0; start < vertices.size(); ++start) {
+  for (std::size_t firstIndex = 0; firstIndex < vertices.size(); ++firstIndex) {
     Ring ring;
-    for (std::size_t i = start; !isVisited[i]; i = nextVertex[i]) {
+    for (std::size_t i = firstIndex; !isVisited[i]; i = nextVertex[i]) {
       isVisited[i] = true;
       ring.push_back(vertices[i]);
     }
@@ -126,33 +137,33 @@ std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
   return rings;
 }
 
-double DoubleAreaOf(const Ring& ring) {
+double TwiceAreaOf(const Ring& ring) {
   double sum = 0;
   for (std::size_t i = 0; i < ring.size(); ++i)
-    sum += Cross(HorizontalOf(ring[i]), HorizontalOf(ring[(i + 1) % ring.size()]));
+    sum += CrossProduct(HorizontalPartOf(ring[i]), HorizontalPartOf(ring[(i + 1) % ring.size()]));
   return std::abs(sum);
 }
 
-// Removes the rings inside other rings, whose area includes theirs.
+// Removes rings that lie inside another ring, as the area of the outer ring includes theirs.
 std::vector<Ring> WithoutInnerRings(std::vector<Ring> rings) {
-  std::ranges::stable_sort(rings, std::greater(), DoubleAreaOf);
-  std::vector<Ring> outermost;
+  std::ranges::stable_sort(rings, std::greater(), TwiceAreaOf);
+  std::vector<Ring> outerRings;
   std::vector<std::vector<Vector2d>> outlines;
   for (Ring& ring : rings) {
-    const Horizontal onSide = (HorizontalOf(ring[0]) + HorizontalOf(ring[1])) / 2.0;
+    const HorizontalVector pointOnSide = (HorizontalPartOf(ring[0]) + HorizontalPartOf(ring[1])) / 2.0;
     if (std::ranges::any_of(outlines, [&](const auto& outline) {
-          return IsPointInPolygon(outline, {onSide.x, onSide.y});
+          return IsPointInPolygon(outline, {pointOnSide.x, pointOnSide.y});
         }))
       continue;
     for (outlines.emplace_back(); const Vector3& vertex : ring) outlines.back().push_back({vertex.x, vertex.z});
-    outermost.push_back(std::move(ring));
+    outerRings.push_back(std::move(ring));
   }
-  return outermost;
+  return outerRings;
 }
 
 }  // namespace
 
-std::vector<std::vector<Vector3>> CutAtCrossings(const std::vector<Vector3>& ring) {
+std::vector<std::vector<Vector3>> CutRingAtCrossings(const std::vector<Vector3>& ring) {
   const auto intersections = FindIntersections(ring);
   if (!intersections) return {};
   const Ring vertices = WithIntersectionVertices(ring, *intersections);

@@ -14,7 +14,7 @@ OutlineRenderer::OutlineRenderer() {
   SetSharedMaterial(material);
 }
 
-Bounds OutlineRenderer::BoundsAt(const Matrix4& transform) const {
+Bounds OutlineRenderer::TransformedBounds(const Matrix4& transform) const {
   std::optional<Bounds> bounds;
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (bounds)
@@ -24,7 +24,7 @@ Bounds OutlineRenderer::BoundsAt(const Matrix4& transform) const {
   return bounds.value_or(Bounds().Transformed(transform));
 }
 
-void OutlineRenderer::AddTo(DrawList& list) const {
+void OutlineRenderer::AddToDrawList(DrawList& list) const {
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (part->SharedMesh()) list.Add(*this, *part->SharedMesh(), part->Object().LocalToWorld());
 }
@@ -47,13 +47,13 @@ void OutlineFocusIndicator::OnFocusIn() {
 
 void OutlineFocusIndicator::Show() {
   constexpr double INTERVAL_SECONDS = 0.5;
-  constexpr float TENTH = 0.1f;
+  constexpr float TENTH_MILLIMETRE = 0.1f;
   if (!_canHighlight || _outline) return;
   _outline = &Object().Add<OutlineRenderer>();
   StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
-    const Vector3 offset = _cursor->HitInfo().Point - MainCamera().Position();
-    const float millimetres = TENTH * CalculateOutlineWidth(std::hypot(offset.x, offset.z));
-    if (_outline) _outline->SetWidth(millimetres * PixelsPerMillimetre());
+    const Vector3 toCursor = _cursor->HitInfo().Point - MainCamera().Position();
+    const float widthMillimetres = TENTH_MILLIMETRE * CalculateOutlineWidth(std::hypot(toCursor.x, toCursor.z));
+    if (_outline) _outline->SetWidth(widthMillimetres * PixelsPerMillimetre());
   });
 }
 
@@ -75,9 +75,9 @@ void OutlineFocusIndicator::SetHighlightActive(bool isActive) {
 
 void OutlineFocusIndicator::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<OutlineFocusIndicator&>(copy);
-  other._cursor = _cursor;
-  other._canHighlight = _canHighlight;
+  auto& indicatorCopy = static_cast<OutlineFocusIndicator&>(copy);
+  indicatorCopy._cursor = _cursor;
+  indicatorCopy._canHighlight = _canHighlight;
 }
 
 }  // namespace plom

@@ -15,7 +15,7 @@ class IFocusIndicator {
   virtual bool IsOutlineHighlighted() const = 0;
   virtual void OnFocusIn() = 0;
   virtual void UnFocus() = 0;
-  virtual void SetHighlightActive(bool isActive) = 0;  // the user's option to show outlines
+  virtual void SetHighlightActive(bool isActive) = 0;  // isActive: the user's option to show outlines
 };
 
 // Draws an outline round each mesh of its object and the object's children.
@@ -24,11 +24,11 @@ class OutlineRenderer : public Renderer {
   OutlineRenderer();
   void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
 
-  Bounds BoundsAt(const Matrix4& transform) const override;
-  void AddTo(DrawList& list) const override;
+  Bounds TransformedBounds(const Matrix4& transform) const override;
+  void AddToDrawList(DrawList& list) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 };
 
 class OutlineFocusIndicator : public Component, public IFocusIndicator {

@@ -5,9 +5,11 @@
 namespace plom {
 namespace {
 
-constexpr int SIDES = 32;                // the pit is a polygon that looks round
-constexpr float INSIDE_RIM = 0.005f;     // metres by which the mark extends over the pit's edge
-const Vector4 WALL_UV{1, 0.001f, 0, 0};  // texture coordinates inside a dash, so that walls have no gaps
+constexpr int PIT_SIDE_COUNT = 32;     // of the polygon that represents the round pit
+constexpr float RIM_OVERLAP = 0.005f;  // metres by which marks extend over the pit's edge
+// Texture coordinates of the strips on the pit's wall. They are inside the first dash if the mark is up to 500 m long,
+// so that the strips have no gaps.
+const Vector4 WALL_UV{1, 0.001f, 0, 0};
 
 struct Vertex {
   Vector3 Position;
@@ -16,22 +18,24 @@ struct Vertex {
 using Face = std::vector<Vertex>;  // a convex polygon
 
 // A side of the pit, seen from above: its outward direction, and its distance from the centre.
-struct Side {
-  Vector3 Outwards;
+struct PitSide {
+  Vector3 OutwardDirection;
   float Distance;
 };
 
-// Returns the distance from the side to the vertex; it is negative on the pit's side.
-float DistanceOutside(const Side& side, const PitOpening& pit, const Vertex& vertex) {
-  return glm::dot(vertex.Position - pit.Centre, side.Outwards) - side.Distance;
+// Returns the horizontal distance in metres from this side of the pit to the vertex. It is negative towards the pit's
+// centre.
+float SignedDistanceFromSide(const PitSide& side, const PitOpening& pit, const Vertex& vertex) {
+  return glm::dot(vertex.Position - pit.Centre, side.OutwardDirection) - side.Distance;
 }
 
-// Returns the part of the face outside the side (sign 1) or inside it (sign -1).
-Face Clipped(const Face& face, const Side& side, const PitOpening& pit, float sign) {
+// Returns the part of the face outside this side of the pit if sign is 1, or inside it if sign is -1.
+Face ClipFace(const Face& face, const PitSide& side, const PitOpening& pit, float sign) {
   Face clippedFace;
   for (std::size_t i = 0; i < face.size(); ++i) {
     const Vertex &a = face[i], &b = face[(i + 1) % face.size()];
-    const float distanceA = sign * DistanceOutside(side, pit, a), distanceB = sign * DistanceOutside(side, pit, b);
+    const float distanceA = sign * SignedDistanceFromSide(side, pit, a),
+                distanceB = sign * SignedDistanceFromSide(side, pit, b);
     if (distanceA >= 0) clippedFace.push_back(a);
     if ((distanceA > 0 && distanceB < 0) || (distanceA < 0 && distanceB > 0)) {
       const float ratio = distanceA / (distanceA - distanceB);
@@ -41,7 +45,7 @@ Face Clipped(const Face& face, const Side& side, const PitOpening& pit, float si
   return clippedFace;
 }
 
-void Add(MeshData& mesh, const Face& face) {
+void AddFace(MeshData& mesh, const Face& face) {
   if (face.size() < 3) return;
   const auto firstIndex = static_cast<std::uint32_t>(mesh.Positions.size());
   for (const Vertex& vertex : face) {
@@ -52,59 +56,61 @@ void Add(MeshData& mesh, const Face& face) {
     mesh.Indices().insert(mesh.Indices().end(), {firstIndex, firstIndex + i - 1, firstIndex + i});
 }
 
-bool MayOverlap(const Face& face, const PitOpening& pit) {
+bool MayBeOverPit(const Face& face, const PitOpening& pit) {
   Bounds box{face.front().Position, face.front().Position};
   for (const Vertex& vertex : face) box.Include(vertex.Position);
   const Vector3 offset = pit.Centre - glm::clamp(pit.Centre, box.Minimum, box.Maximum);
   return std::hypot(offset.x, offset.z) < pit.Radius;
 }
 
-// Where the part of a mark above the pit was removed at this side of the pit, adds a wall down to the pit's floor.
-void AddWalls(MeshData& mesh, const Face& removed, const Side& side, const PitOpening& pit) {
+// Adds a wall down to the pit's floor wherever the removed piece of a mark ends at this side of the pit.
+void AddWalls(MeshData& mesh, const Face& removedPiece, const PitSide& side, const PitOpening& pit) {
   constexpr float TOLERANCE = 1e-4f;
-  const auto isOnSide = [&](const Vertex& vertex) { return std::abs(DistanceOutside(side, pit, vertex)) < TOLERANCE; };
-  const auto floor = [&](Vector3 position) { return Vector3(position.x, pit.Centre.y - pit.Depth, position.z); };
-  for (std::size_t i = 0; i < removed.size(); ++i) {
-    const Vector3 &a = removed[i].Position, &b = removed[(i + 1) % removed.size()].Position;
-    if (isOnSide(removed[i]) && isOnSide(removed[(i + 1) % removed.size()]))
-      Add(mesh, {{a, WALL_UV}, {b, WALL_UV}, {floor(b), WALL_UV}, {floor(a), WALL_UV}});
+  const auto isOnSide = [&](const Vertex& vertex) {
+    return std::abs(SignedDistanceFromSide(side, pit, vertex)) < TOLERANCE;
+  };
+  const auto moveToFloor = [&](Vector3 position) { return Vector3(position.x, pit.Centre.y - pit.Depth, position.z); };
+  for (std::size_t i = 0; i < removedPiece.size(); ++i) {
+    const Vector3 &a = removedPiece[i].Position, &b = removedPiece[(i + 1) % removedPiece.size()].Position;
+    if (isOnSide(removedPiece[i]) && isOnSide(removedPiece[(i + 1) % removedPiece.size()]))
+      AddFace(mesh, {{a, WALL_UV}, {b, WALL_UV}, {moveToFloor(b), WALL_UV}, {moveToFloor(a), WALL_UV}});
   }
 }
 
-std::vector<Side> SidesOf(const PitOpening& pit) {
-  std::vector<Side> sides;
-  for (int i = 0; i < SIDES; ++i) {
-    const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / SIDES;
-    sides.push_back({{std::sin(angle), 0, std::cos(angle)}, pit.Radius - INSIDE_RIM});
+std::vector<PitSide> SidesOf(const PitOpening& pit) {
+  std::vector<PitSide> sides;
+  for (int i = 0; i < PIT_SIDE_COUNT; ++i) {
+    const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / PIT_SIDE_COUNT;
+    sides.push_back({{std::sin(angle), 0, std::cos(angle)}, pit.Radius - RIM_OVERLAP});
   }
   return sides;
 }
 
 }  // namespace
 
-MeshData CutAtPit(const MeshData& mark, const PitOpening& pit) {
-  const std::vector<Side> sides = SidesOf(pit);
+MeshData CutMarkAtPit(const MeshData& mark, const PitOpening& pit) {
+  const std::vector<PitSide> sides = SidesOf(pit);
   MeshData cutMark;
   for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {
     Face face;
     for (std::size_t vertex = i; vertex < i + 3; ++vertex)
       face.push_back({mark.Positions[mark.Indices()[vertex]], mark.Uv0[mark.Indices()[vertex]]});
-    if (!MayOverlap(face, pit)) {
-      Add(cutMark, face);
+    if (!MayBeOverPit(face, pit)) {
+      AddFace(cutMark, face);
       continue;
     }
     // Cuts the face at each side of the pit, and keeps the outer pieces. The last piece, above the pit, is removed.
     std::vector<Face> keptPieces;
     Face insidePiece = face;
-    for (const Side& side : sides) {
-      keptPieces.push_back(Clipped(insidePiece, side, pit, 1));
-      insidePiece = Clipped(insidePiece, side, pit, -1);
+    for (const PitSide& side : sides) {
+      keptPieces.push_back(ClipFace(insidePiece, side, pit, 1));
+      insidePiece = ClipFace(insidePiece, side, pit, -1);
       if (insidePiece.size() < 3) break;
     }
     if (insidePiece.size() < 3) keptPieces = {face};  // the pit does not touch the face
-    for (const Face& piece : keptPieces) Add(cutMark, piece);
+    for (const Face& piece : keptPieces) AddFace(cutMark, piece);
     if (insidePiece.size() < 3) continue;
-    for (const Side& side : sides) AddWalls(cutMark, insidePiece, side, pit);
+    for (const PitSide& side : sides) AddWalls(cutMark, insidePiece, side, pit);
   }
   return cutMark;
 }

@@ -12,8 +12,8 @@ struct PitOpening {
   float Depth = 0;
 };
 
-// Returns the mark without its part above the pit. Where it meets the pit's rim, a strip continues down the wall to the
-// floor. The result has no normals yet.
-MeshData CutAtPit(const MeshData& mark, const PitOpening& pit);
+// Returns the mark without its part above the pit. Where the mark meets the pit's rim, a strip continues down the wall
+// to the floor. The result has no normals yet.
+MeshData CutMarkAtPit(const MeshData& mark, const PitOpening& pit);
 
 }  // namespace plom

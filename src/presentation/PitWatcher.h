@@ -15,23 +15,24 @@ class PitWatcher : public Component {
   // Returns the pit below the mark, or nullopt. Must be called when a mark is built: from then on, the mark is rebuilt
   // whenever the pit below it changes.
   std::optional<PitOpening> FindPitBelow(ProjectionRenderer& mark);
-  void Remove(ProjectionRenderer& mark) { _builtMarks.erase(&mark); }
-  bool IsOverPit(const Vector3& worldPoint) const;
+  void Remove(ProjectionRenderer& mark) { _watchedMarks.erase(&mark); }
+  bool IsPointOverPit(const Vector3& worldPoint) const;
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;  // rebuilds the marks at the pit when it opens, moves or closes
 
  private:
-  struct BuiltMark {
-    Bounds Extent;  // in this object's space
+  struct WatchedMark {
+    Bounds MarkBounds;  // in this object's space
     bool IsCut;
   };
-  bool MeetsPit(const Bounds& extent, const Vector3& pit) const;  // both in this object's space
+  bool OverlapsPit(const Bounds& markBounds, const Vector3& pitPosition) const;  // both in this object's space
 
-  std::unordered_map<ProjectionRenderer*, BuiltMark> _builtMarks;  // with cached bounds, as there may be thousands
+  // All marks that have been built. Their bounds are cached, as there may be thousands of marks.
+  std::unordered_map<ProjectionRenderer*, WatchedMark> _watchedMarks;
   Ref<const ScenePit> _scenePit;
   Ref<const ISceneDisplay> _sceneDisplay;
-  PitViewConfiguration _cutPit;  // the pit for which the marks are cut
+  PitViewConfiguration _pitCutIntoMarks;
 };
 
 }  // namespace plom

@@ -15,10 +15,11 @@ namespace {
 constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark's centre, or above the cursor
 constexpr const char* FOCUS_TIMER = "Callout";
 
-void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
-  const auto line = SceneObject::Create(name, &callout);
-  line->SetLocalPosition(UP * height);
-  auto& renderer = line->Add<BillboardText>(0, height);
+void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size,
+                 float metresAboveCallout) {
+  const auto textObject = SceneObject::Create(name, &callout);
+  textObject->SetLocalPosition(UP * metresAboveCallout);
+  auto& renderer = textObject->Add<BillboardText>(0, metresAboveCallout);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
@@ -52,17 +53,17 @@ void PlacemarkCalloutController::OnEveryFrame() {
   constexpr double FEET_PER_METRE = 3.28084;
   if (!_callout) return;
   if (_isCursorDependent) _callout->SetPosition(_cursor->GetFocusPoint() + UP * CALLOUT_OFFSET);
-  const Vector3 feet = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
-  const double metres = glm::distance(feet, DistanceTarget());
+  const Vector3 feetPosition = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
+  const double distanceMetres = glm::distance(feetPosition, DistanceTargetPosition());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
-      ->SetText(
-          Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_PER_METRE, "F")));
+      ->SetText(Format("Distance: {0}m / {1}ft", FormatNumberForUser(distanceMetres, "F"),
+                       FormatNumberForUser(distanceMetres * FEET_PER_METRE, "F")));
 }
 
-Vector3 PlacemarkCalloutController::DistanceTarget() const {
-  const auto& landscape = SingletonOf<ISceneReferenceFrame>().GetLandscape();
-  return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
+Vector3 PlacemarkCalloutController::DistanceTargetPosition() const {
+  const auto& terrain = SingletonOf<ISceneReferenceFrame>().GetLandscape();
+  return terrain.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
 }
 
 void PlacemarkCalloutController::OnDisabled() { Destroy(std::exchange(_callout, nullptr)); }

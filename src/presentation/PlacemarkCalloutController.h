@@ -1,5 +1,5 @@
-// Shows the title, the layer and the distance from the user's feet above a placemark while the user aims at it. On a
-// pipe, line or area, the text follows the cursor.
+// Shows a text above a placemark while the user aims at it: its title, its layer and its distance from the user's feet.
+// On a pipe, line or area, the text follows the cursor.
 #pragma once
 
 #include "HoverHelper.h"
@@ -9,7 +9,7 @@ namespace plom {
 
 class PlacemarkCalloutController : public Component, public IFocusListener {
  public:
-  // The component must be on a placemark's object.
+  // Starts to react to the cursor. The component must be on the object of a placemark.
   void Init(ICursorState& cursorState);
   void OnFocusEnter() override { ShowOrHideCalloutAfterDelay(true); }
   void OnFocusExit() override { ShowOrHideCalloutAfterDelay(false); }
@@ -20,7 +20,7 @@ class PlacemarkCalloutController : public Component, public IFocusListener {
  private:
   void ShowOrHideCalloutAfterDelay(bool isInFocus);
   void InitCallout();
-  Vector3 DistanceTarget() const;  // on the ground below the placemark or the cursor
+  Vector3 DistanceTargetPosition() const;  // on the ground, at the placemark or the cursor
 
   Ref<ICursorState> _cursor;
   Ref<SceneObject> _callout;  // null while it is hidden

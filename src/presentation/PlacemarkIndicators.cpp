@@ -11,9 +11,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* REAL_WIDTH = "RealsizeProjection";
+constexpr const char* REAL_WIDTH_NAME = "RealsizeProjection";
 
-const Collider& ColliderOf(SceneObject& placemark) {
+const Collider& GetOrAddCollider(SceneObject& placemark) {
   const auto* collider = placemark.GetInChildren<Collider>();
   return collider ? *collider : placemark.Add<MeshCollider>();
 }
@@ -27,13 +27,13 @@ std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
   return std::nullopt;
 }
 
-// True for the older kind of manholes. Their cover is part of the object, and is also the mark on the ground.
-bool IsMarkPartOfObject(const PlacemarkBaseDataViewModel& placemark) {
+// True for the older kind of manholes. Their cover is also the mark on the ground.
+bool IsMarkManholeCover(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
 }
 
-// True for models, and if the record has a height or depth. No depth may be shown if there is only a default value,
-// because people dig by these numbers.
+// True if the record has a height or depth, or is a model. Default values do not count, because people dig by the depth
+// that is shown.
 bool HasRecordedHeight(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.GeometryType == GeometryType::Mesh || PlacemarkLoader::HasAltitude(placemark)) return true;
   if (const auto* area = dynamic_cast<const AreaDataViewModel*>(placemark.ObjectTypeData.get()))
@@ -48,10 +48,10 @@ void AddOutline(SceneObject& object, ICursorState& cursorState, bool showsOutlin
 }
 
 template <class Indicator>
-void AddToObjectAndMark(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
+void AddIndicatorsAndOutlines(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkPtr& record = placemark.PlacemarkViewModel;
   SceneObject &object = placemark.Placemark(), &mark = *placemark.PlacemarkProjection, &root = *placemark.PlacemarkRoot;
-  const bool isMarkOutlined = IsMarkPartOfObject(*record);
+  const bool isMarkOutlined = IsMarkManholeCover(*record);
   object.GetOrAdd<Indicator>().Init(object, record, cursorState, root, false, true);
   mark.GetOrAdd<Indicator>().Init(object, record, cursorState, root, true, isMarkOutlined);
   AddOutline(object, cursorState, showsOutlines);
@@ -89,18 +89,18 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 }
 
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
-  const std::optional<Vector3> measuredPoint = Placemark ? FindPlace() : std::nullopt;
-  if (!measuredPoint) return;
+  const std::optional<Vector3> depthBarStart = Placemark ? FindPlace() : std::nullopt;
+  if (!depthBarStart) return;
   const float heightAboveGround =
-      SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*measuredPoint, *SceneRootContainer);
-  const float groundHeight = measuredPoint->y - heightAboveGround;
+      SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*depthBarStart, *SceneRootContainer);
+  const float groundHeight = depthBarStart->y - heightAboveGround;
   if (!_depthBar) {
     _depthBar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
     _depthBar->Add<MobileDepthIndicatorController>();
   }
-  _depthBar->SetPosition(*measuredPoint);
-  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(measuredPoint->y, groundHeight),
-                                                            std::max(measuredPoint->y, groundHeight), heightAboveGround,
+  _depthBar->SetPosition(*depthBarStart);
+  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(depthBarStart->y, groundHeight),
+                                                            std::max(depthBarStart->y, groundHeight), heightAboveGround,
                                                             CursorState->HitInfo().DistanceMetres);
 }
 
@@ -111,15 +111,17 @@ std::optional<double> AbstractPlacemarkIndicatorController::GetDepth() const {
   return _depthBar->IsActiveSelf() ? _depthBar->Get<IDepthIndicatorController>()->GetDepth().value_or(0) : 0;
 }
 
-// Returns the object's point under the cursor. If the cursor is on the mark, this is the point straight below or above.
+// Returns the point of the object under the cursor. If the user aims at the mark, returns the object's point straight
+// below or above the cursor.
 std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor() const {
-  constexpr float MAX_METRES = 200;
+  constexpr float MAX_RAY_METRES = 200;
   const Vector3 focusPoint = CursorState->GetFocusPoint();
   if (!IsProjection) return focusPoint;
-  if (!Placemark->IsActive()) return std::nullopt;  // hidden objects are shown only half a second after the focus
-  const Collider& collider = ColliderOf(*Placemark);
+  if (!Placemark->IsActive()) return std::nullopt;  // waits for a hidden object, which appears after 0.5 s
+  const Collider& collider = GetOrAddCollider(*Placemark);
   RayHit hit;
-  if (CastRay(collider, {focusPoint, -UP}, MAX_METRES, hit) || CastRay(collider, {focusPoint, UP}, MAX_METRES, hit))
+  if (CastRay(collider, {focusPoint, -UP}, MAX_RAY_METRES, hit) ||
+      CastRay(collider, {focusPoint, UP}, MAX_RAY_METRES, hit))
     return hit.Point;
   return std::nullopt;
 }
@@ -131,43 +133,43 @@ std::optional<Vector3> AbstractPlacemarkIndicatorController::DepthMarkerPosition
 
 void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<AbstractPlacemarkIndicatorController&>(copy);
-  other.IsProjection = IsProjection;
-  other.ContainsFocusIndication = ContainsFocusIndication;
-  other.Placemark = map.Find(Placemark);
-  other.PlacemarkVM = PlacemarkVM;
-  other.CursorState = CursorState;
-  other.SceneRootContainer = SceneRootContainer;
+  auto& indicatorCopy = static_cast<AbstractPlacemarkIndicatorController&>(copy);
+  indicatorCopy.IsProjection = IsProjection;
+  indicatorCopy.ContainsFocusIndication = ContainsFocusIndication;
+  indicatorCopy.Placemark = map.Find(Placemark);
+  indicatorCopy.PlacemarkVM = PlacemarkVM;
+  indicatorCopy.CursorState = CursorState;
+  indicatorCopy.SceneRootContainer = SceneRootContainer;
 }
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
-  if (!line || !Placemark->IsActive()) return std::nullopt;  // hidden lines are shown half a second after the focus
-  return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // waits for a hidden line, which appears after 0.5 s
+  return line->FindLineTopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the option is first checked; between checks
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the first check of the option; between checks
   AbstractPlacemarkIndicatorController::OnFocusEnter();
-  if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
+  if (IsProjection) StartTimer(REAL_WIDTH_NAME, DELAY_SECONDS, INTERVAL_SECONDS, [this] { ShowOrHideRealWidth(); });
 }
 
 void LinePlacemarkIndicatorController::OnFocusExit() {
   AbstractPlacemarkIndicatorController::OnFocusExit();
-  CancelTimer(REAL_WIDTH);
+  CancelTimer(REAL_WIDTH_NAME);
   HideRealWidth();
 }
 
 void LinePlacemarkIndicatorController::HideRealWidth() const {
-  if (SceneObject* realWidth = Object().FindChild(REAL_WIDTH)) realWidth->SetActive(false);
+  if (SceneObject* realWidthStrip = Object().FindChild(REAL_WIDTH_NAME)) realWidthStrip->SetActive(false);
 }
 
-void LinePlacemarkIndicatorController::UpdateRealWidth() const {
+void LinePlacemarkIndicatorController::ShowOrHideRealWidth() const {
   constexpr float METRES_BELOW_MARK = 0.02f;
   const auto* mark = Object().Get<ProjectionRenderer>();
-  if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
+  if (!mark || !SingletonOf<ISceneManager>().IsProjectionAutosizeEnabled()) return HideRealWidth();
   const Colour colour = mark->MarkMaterial().MainColour();
-  RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH,
+  RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH_NAME,
                                                       HalfWidthOf(*PlacemarkVM).value_or(mark->DashWidth),
                                                       METRES_BELOW_MARK, colour.WithAlpha(colour.A / 2));
 }
@@ -181,11 +183,11 @@ void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, boo
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   const bool hasGeometry = !record.IsGeometryEmpty();
   if (hasGeometry && record.IsLine())
-    return AddToObjectAndMark<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (hasGeometry && record.IsPoint())
-    return AddToObjectAndMark<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (hasGeometry && record.IsArea())
-    return AddToObjectAndMark<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+    return AddIndicatorsAndOutlines<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   placemark.Placemark().GetOrAdd<PlacemarkIndicatorController>().Init(
       placemark.Placemark(), placemark.PlacemarkViewModel, cursorState, *placemark.PlacemarkRoot, false, false);
 }

@@ -1,6 +1,6 @@
-// Show the depth of a placemark and its outline while the user aims at it or at its mark on the ground. They are
-// disabled otherwise. The depth of a pipe or cable is that of its top, the depth of a manhole that of its bottom.
-// Without a recorded height, no depth is shown.
+// Components that show the depth of a placemark while the user aims at it or at its mark on the ground. While the user
+// aims at the placemark itself, they also show its outline. The depth of a pipe or cable is that of its top, the depth
+// of a manhole that of its bottom. Placemarks without a recorded height show no depth.
 #pragma once
 
 #include "HoverHelper.h"
@@ -15,7 +15,7 @@ class ISceneManager;
 class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
   bool IsProjection = false;             // this component is on the mark, not on the object
-  bool ContainsFocusIndication = false;  // its own object can have an outline
+  bool ContainsFocusIndication = false;  // aiming at this component's object shows its outline
   Ref<SceneObject> Placemark;            // the object, even if this component is on the mark
   PlacemarkPtr PlacemarkVM;
   Ref<ICursorState> CursorState;
@@ -34,7 +34,7 @@ class AbstractPlacemarkIndicatorController : public Component, public IIndicator
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Returns the position on the placemark where the depth bar starts. With nullopt, the bar does not change.
+  // Returns the position on the placemark where the depth bar starts. If it returns nullopt, the bar does not change.
   virtual std::optional<Vector3> FindPlace() const = 0;
   std::optional<Vector3> PositionUnderCursor() const;
   std::optional<Vector3> DepthMarkerPosition() const;
@@ -48,19 +48,19 @@ class PointPlacemarkIndicatorController : public AbstractPlacemarkIndicatorContr
   std::optional<Vector3> FindPlace() const override { return DepthMarkerPosition(); }
 };
 
-// Indicator of pipes and lines. If the option ProjectionAutosize is on, it also shows their real width after the user
-// has aimed at the mark for one second.
+// Indicator of pipes and lines. If the option ProjectionAutosize is on, it also shows their real width on the ground
+// after the user has aimed at the mark for one second.
 class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  public:
   void OnFocusEnter() override;
   void OnFocusExit() override;
 
  protected:
-  // Returns the top of the line even if the user aims at its side: a digger reaches the top first.
+  // Returns the top of the line at the cursor, even if the user aims at its side: a digger reaches the top first.
   std::optional<Vector3> FindPlace() const override;
 
  private:
-  void UpdateRealWidth() const;
+  void ShowOrHideRealWidth() const;
   void HideRealWidth() const;
 };
 
@@ -75,7 +75,8 @@ class PlacemarkIndicatorController : public AbstractPlacemarkIndicatorController
   std::optional<Vector3> FindPlace() const override;
 };
 
-// Adds the indicators to a new placemark. Points, lines and areas also get an outline.
+// Adds the indicators to a new placemark. Points, lines and areas also get an OutlineFocusIndicator. showsOutlines is
+// the user's option to show outlines.
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines);
 
 }  // namespace plom

@@ -53,15 +53,15 @@ void PlacemarkLoader::ValidateObjectType(const PlacemarkBaseDataViewModel& place
 }
 
 void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
-                                           const std::vector<GeometryType>& expected) {
+                                           const std::vector<GeometryType>& expectedTypes) {
   const auto isExpected = [&](GeometryType type) {
-    return std::find(expected.begin(), expected.end(), type) != expected.end();
+    return std::find(expectedTypes.begin(), expectedTypes.end(), type) != expectedTypes.end();
   };
   if (isExpected(placemark.GeometryType) && placemark.Geometry && isExpected(placemark.Geometry->GeometryType)) return;
-  std::vector<std::string> names;
-  for (const GeometryType type : expected) names.emplace_back(ToText(type));
+  std::vector<std::string> typeNames;
+  for (const GeometryType type : expectedTypes) typeNames.emplace_back(ToText(type));
   throw std::invalid_argument("Invalid geometry of the placemarkViewModel with id " + placemark.Id +
-                              ", required geometry type is " + Join(names, " or "));
+                              ", required geometry type is " + Join(typeNames, " or "));
 }
 
 std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark) {
@@ -83,8 +83,8 @@ bool PlacemarkLoader::HasAltitude(const PlacemarkBaseDataViewModel& placemark) {
 
 Vector3 PlacemarkLoader::GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
   const Enu offset = GpsUtils::GeodeticToScene(coordinate, origin);
-  const bool isFlat = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
-  return Vector3(offset.East, isFlat ? 0 : offset.Up, offset.North);
+  const bool areAltitudesZero = IsZeroAltitude(coordinate.Altitude) && IsZeroAltitude(origin.Altitude);
+  return Vector3(offset.East, areAltitudesZero ? 0 : offset.Up, offset.North);
 }
 
 bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const {
@@ -94,15 +94,15 @@ bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& plac
 HeightReference PlacemarkLoader::HeightReferenceFor(bool isAbsoluteElevation) const {
   if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
   return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(),
-          -UserHeight()};
+          -RootHeightAboveGround()};
 }
 
 bool PlacemarkLoader::IsUnderground(const Vector3& point, bool isAbsoluteElevation) const {
   if (!isAbsoluteElevation) {
-    const float aboveGround = point.y + UserHeight();
-    return aboveGround < 0 && !IsZeroAltitude(aboveGround);
+    const float heightAboveGround = point.y + RootHeightAboveGround();
+    return heightAboveGround < 0 && !IsZeroAltitude(heightAboveGround);
   }
-  return Scene().HeightAboveTrueGround(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
+  return Scene().HeightAboveTerrain(Scene().GetEllipsoidalRootContainer().ToWorld(point)) < 0;
 }
 
 PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObject& container,
@@ -110,81 +110,82 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
                                                                         SceneObject& projection,
                                                                         const PlacemarkBaseDataViewModel& placemark,
                                                                         bool isUnderground) {
-  auto& information = container.GetOrAdd<PlacemarkInformationHelper>();
-  information.PlacemarkObject = &placemarkObject;
-  information.PlacemarkProjectionObject = &projection;
-  information.DefaultProjectionColor = placemark.SecondColor;
-  if (projection.Get<ProjectionRenderer>()) information.DefaultTextureForProjection = DashTexture();
-  information.IsUnderground = isUnderground;
-  return information;
+  auto& informationHelper = container.GetOrAdd<PlacemarkInformationHelper>();
+  informationHelper.PlacemarkObject = &placemarkObject;
+  informationHelper.PlacemarkProjectionObject = &projection;
+  informationHelper.DefaultProjectionColor = placemark.SecondColor;
+  if (projection.Get<ProjectionRenderer>()) informationHelper.DefaultTextureForProjection = DashTexture();
+  informationHelper.IsUnderground = isUnderground;
+  return informationHelper;
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataViewModel& placemark,
-                                                       const std::vector<Vector3>& line, float height,
+                                                       const std::vector<Vector3>& line, float heightAboveGround,
                                                        std::optional<bool> direction) const {
-  constexpr float INTERVAL = 0.5f;  // metres; short segments follow the relief of the ground
+  constexpr float SEGMENT_LENGTH = 0.5f;  // metres; short segments follow the relief of the ground
   std::vector<Vector3> vertices = line;
-  for (Vector3& vertex : vertices) vertex.y = height - UserHeight();
-  const auto projection = AreaBuilder::CreateDashedProjection(
-      ProceduralMeshUtils::DetailLineVertices(vertices, INTERVAL), FormProjectionName(FormPlacemarkName(placemark)),
-      VisibleColour(placemark, placemark.SecondColor), direction);
-  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  auto& renderer = *projection->Get<ProjectionRenderer>();
-  projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), height),
+  for (Vector3& vertex : vertices) vertex.y = heightAboveGround - RootHeightAboveGround();
+  const auto groundMark = AreaBuilder::CreateDashedProjection(
+      ProceduralMeshUtils::DetailLineVertices(vertices, SEGMENT_LENGTH),
+      FormProjectionName(FormPlacemarkName(placemark)), ColourOrFallback(placemark, placemark.SecondColor), direction);
+  groundMark->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  auto& renderer = *groundMark->Get<ProjectionRenderer>();
+  groundMark->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), heightAboveGround),
                                         HeightReferenceFor(false));
-  return projection;
+  return groundMark;
 }
 
 Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataViewModel& placemark,
                                                         const Vector3& markPosition, float width) const {
-  constexpr float HEIGHT = 0.01f;  // metres above the ground
-  const auto projection = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
-  projection->SetPosition({markPosition.x, HEIGHT - UserHeight(), markPosition.z});
-  projection->SetEuler({90, 0, 0});
-  projection->SetLocalScale({width, width, 1});
-  auto& renderer = projection->Add<MeshRenderer>();
+  constexpr float MARK_HEIGHT = 0.01f;  // metres above the ground
+  const auto groundMark = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
+  groundMark->SetPosition({markPosition.x, MARK_HEIGHT - RootHeightAboveGround(), markPosition.z});
+  groundMark->SetEuler({90, 0, 0});
+  groundMark->SetLocalScale({width, width, 1});
+  auto& renderer = groundMark->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   const auto material = std::make_shared<Material>("Projection");
-  material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.SecondColor)));
+  material->SetMainColour(HexToColor(ColourOrFallback(placemark, placemark.SecondColor)));
   material->SetMainTexture(PointsConfig::ProjectionTexture());
   renderer.SetSharedMaterial(material);
-  projection->Add<MeshCollider>();
-  projection->Add<DepthMarker>();
-  projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  projection->Add<OnSurfaceObject>().Init(HEIGHT, HeightReferenceFor(false));
-  return projection;
+  groundMark->Add<MeshCollider>();
+  groundMark->Add<DepthMarker>();
+  groundMark->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
+  groundMark->Add<OnSurfaceObject>().Init(MARK_HEIGHT, HeightReferenceFor(false));
+  return groundMark;
 }
 
 void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                               const SceneObject& object, double altitude, const HeightReference& frame) const {
+                               const SceneObject& object, double altitude,
+                               const HeightReference& heightReference) const {
   if (!HasLabel(placemark)) return;
   const Vector3 objectPosition = object.Position();
   const bool hasRenderer = object.GetInChildren<Renderer>() != nullptr;
-  const float objectHeight = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
+  const float heightAbovePosition = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
   container.Get<PlacemarkInformationHelper>()->PlacemarkLabelObject = PointLabelBuilder::CreateLabel(
-      placemark, container, {objectPosition.x, static_cast<float>(altitude) + objectHeight, objectPosition.z}, frame,
-      Scene());
+      placemark, container, {objectPosition.x, static_cast<float>(altitude) + heightAbovePosition, objectPosition.z},
+      heightReference, Scene());
 }
 
-void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAbove) {
+void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAboveObject) {
   const auto marker = SceneObject::Create("Depth", &object);
-  marker->SetPosition(object.Position() + UP * metresAbove);
+  marker->SetPosition(object.Position() + UP * metresAboveObject);
   marker->Add<DepthMarker>();
 }
 
-Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
-                                                      SceneObject& container, const Vector3& position, double altitude,
-                                                      const HeightReference& frame) {
-  constexpr float SIZE = 0.3f;  // metres
+Ref<SceneObject> PlacemarkLoader::CreateFallbackBall(const PlacemarkBaseDataViewModel& placemark,
+                                                     SceneObject& container, const Vector3& position, double altitude,
+                                                     const HeightReference& heightReference) {
+  constexpr float BALL_SIZE = 0.3f;  // metres
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(FormPlacemarkName(placemark));
   ball->SetParent(&container);
-  ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(position + UP * frame.HeightWithoutSurface);
-  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
+  ball->SetLocalScale(Vector3(BALL_SIZE));
+  ball->SetPosition(position + UP * heightReference.DefaultSurfaceHeight);
+  ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(ColourOrFallback(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();
-  ball->Add<OnSurfaceObject>().Init(altitude, frame);
+  ball->Add<OnSurfaceObject>().Init(altitude, heightReference);
   return ball;
 }
 

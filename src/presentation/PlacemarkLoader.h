@@ -9,8 +9,8 @@
 
 namespace plom {
 
-// The new objects have no parent: the caller must set it. y = 0 is the height of the camera at the start of the scene.
-// The ground is lower by the user's height.
+// The objects of a new placemark. They have no parent: the caller must set it. Their y is relative to the terrain's
+// root, or to the ellipsoid's root for an object with an absolute height.
 struct LoadedPlacemarkParts {
   Ref<SceneObject> PlacemarkContainer;
   Ref<SceneObject> Projection;  // the mark on the ground
@@ -21,8 +21,8 @@ class PlacemarkLoader {
   PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager);
   virtual ~PlacemarkLoader() = default;
 
-  // startCoordinates is the scene's geographic origin. Its altitude is ignored, as heights are measured from the
-  // ellipsoid or the terrain. Throws an exception if the record does not fit this loader.
+  // Creates the objects of a placemark. startCoordinates is the scene's geographic origin. Its altitude is ignored, as
+  // heights are measured from the ellipsoid or the terrain. Throws an exception if the record does not fit this loader.
   LoadedPlacemarkParts Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                             bool ignoreObjectTypeValidation = false);
   // True if the placemark's height is measured from the ellipsoid, false if it is measured from the terrain.
@@ -40,7 +40,7 @@ class PlacemarkLoader {
   virtual void ValidateObjectType(const PlacemarkBaseDataViewModel& placemark) const;
   virtual void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const = 0;
   static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
-                                   const std::vector<GeometryType>& expected);
+                                   const std::vector<GeometryType>& expectedTypes);
 
   HeightReference HeightReferenceFor(bool isAbsoluteElevation) const;
   // True if a point of a new object is below the ground. Must be called before the object follows the relief of the
@@ -51,23 +51,25 @@ class PlacemarkLoader {
                                                                 SceneObject& projection,
                                                                 const PlacemarkBaseDataViewModel& placemark,
                                                                 bool isUnderground);
-  // Create the mark on the ground. The mark of a line has arrows if the direction is given. height is in metres above
-  // the ground.
+  // Create the mark of a line or a point on the ground. The mark of a line has arrows if the direction is given.
+  // heightAboveGround is in metres.
   Ref<SceneObject> CreateLineProjection(const PlacemarkBaseDataViewModel& placemark, const std::vector<Vector3>& line,
-                                        float height, std::optional<bool> direction) const;
+                                        float heightAboveGround, std::optional<bool> direction) const;
   Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& position,
                                          float width = 0.3f) const;
-  // Adds a label above the object if the record has one. altitude is that of the object.
+  // Adds a label above the object if the record has one. altitude is the object's height above the surface.
   void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
-                double altitude, const HeightReference& frame) const;
-  // Marks the point that decides the depth of the object, which is its lowest or highest one. metresAbove is the height
-  // of this point above the object's position.
-  static void AddDepthMarker(SceneObject& object, float metresAbove);
-  // Creates the ball that represents a record of unknown type.
-  static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                              const Vector3& position, double altitude, const HeightReference& frame);
+                double altitude, const HeightReference& heightReference) const;
+  // Adds a marker at the point whose depth is shown to the user, normally the highest or lowest point of the object.
+  // metresAboveObject is the height of this point above the object's position.
+  static void AddDepthMarker(SceneObject& object, float metresAboveObject);
+  // Creates the ball that represents a record whose type is unknown, or whose loader has failed.
+  static Ref<SceneObject> CreateFallbackBall(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
+                                             const Vector3& position, double altitude,
+                                             const HeightReference& heightReference);
   ISceneManager& Scene() const { return *_sceneManager; }
-  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }  // metres, at the start of the scene
+  // Returns the height of the terrain's root above the flat ground in metres.
+  float RootHeightAboveGround() const { return -Scene().GetFlatGroundHeight(); }
   static ILog& Log();
 
  private:
@@ -75,7 +77,7 @@ class PlacemarkLoader {
   Ref<ISceneManager> _sceneManager;
 };
 
-// The materials of placemarks. Those with the same colour share one.
+// Stores one material for each colour, so that placemarks with the same colour share it.
 class MaterialsByColour {
  public:
   MaterialPtr Get(const std::string& colour);

@@ -15,12 +15,12 @@ struct PointParts {
 struct PointBuilder {
   static constexpr float BELOW_GROUND_CYLINDER_DIAMETER = 0.035f;
 
-  // Adds the parts to the container. The data can contain a symbol for the inside of the body, and the depth of a
-  // connector into the ground.
-  static PointParts CreatePoint(const ObjectPointDataViewModel& configuration, SceneObject& container,
+  // Adds the parts of a point to the container: a body and, if the data contains them, a symbol inside the body and a
+  // thin connector down into the ground.
+  static PointParts CreatePoint(const ObjectPointDataViewModel& pointData, SceneObject& container,
                                 const MaterialPtr& material, float scaleFactor);
-  // With a negative height the manhole extends down from the container, with a positive one up.
-  static PointParts CreateManhole(const ObjectPointDataViewModel& configuration, SceneObject& container,
+  // Adds the parts of a manhole to the container. The manhole extends down if its height is negative, otherwise up.
+  static PointParts CreateManhole(const ObjectPointDataViewModel& manholeData, SceneObject& container,
                                   const MaterialPtr& material, float scaleFactor);
 
  private:

@@ -15,8 +15,8 @@ class ObjectPointLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// Creates manholes of the older kinds, with a body, a cover and a lower part. Their heights are always measured from
-// the terrain.
+// Creates manholes of the older kinds, with a body, a cover and sometimes a lower part. Their heights are always
+// measured from the terrain.
 class OnGround3DObjectLoader : public PlacemarkLoader {
  public:
   explicit OnGround3DObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
@@ -27,14 +27,14 @@ class OnGround3DObjectLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 
  private:
-  double FindEndHeight(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const;
+  double FindManholeEndHeight(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const;
 };
 
 // Creates a lateral: a short pipe that branches off a main pipe. It is 2 m deep if no height is recorded.
 class LateralObjectLoader : public PlacemarkLoader {
  public:
   static constexpr float DEFAULT_DEPTH = -2;  // metres
-  static constexpr float LENGTH = 3.6f;
+  static constexpr float LENGTH = 3.6f;       // metres
 
   explicit LateralObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
   static float GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark);  // degrees; 0 if unknown
@@ -55,7 +55,7 @@ class ThreeDimensionalObjectLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 
  private:
-  PlacemarkLoader& LoaderOf(const PlacemarkBaseDataViewModel& placemark) const;
+  PlacemarkLoader& FindLoaderForSubtype(const PlacemarkBaseDataViewModel& placemark) const;
 
   std::map<PointSubtype, std::unique_ptr<PlacemarkLoader>> _3dObjectLoaders;
 };

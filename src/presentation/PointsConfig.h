@@ -1,5 +1,5 @@
 // The shapes of point objects. Plain ones fill a box of 1 × 1 × 1 m above y = 0. Manholes are 1 m wide, and extend from
-// y = 0 to 1.5 m below it.
+// y = 0 down to y = -1.5 m.
 #pragma once
 
 #include "Mesh.h"
@@ -17,8 +17,8 @@ struct PointsConfig {
   static constexpr double DEFAULT_POINT_HEIGHT = 0.3;
   static constexpr float MANHOLE_ORIGIN_MODEL_HALF_HEIGHT = 0.75f;
 
-  // Throws std::invalid_argument for ManholeSymmetric and ManholeAsymmetric, which only ObsoleteManholeBuilder can
-  // build.
+  // Returns the mesh of this shape. Throws std::invalid_argument for ManholeSymmetric and ManholeAsymmetric, which only
+  // ObsoleteManholeBuilder can build.
   static MeshPtr ShapeMesh(Point3DShape shape);
   // Creates an object with the mesh and the collider of this shape.
   static Ref<SceneObject> CreateBoundingBox(Point3DShape shape);
@@ -31,7 +31,7 @@ struct PointsConfig {
   }
 
   static bool IsManhole(Point3DShape shape);
-  // Returns the vertical scale that gives a manhole's mesh, which is 1.5 m high, this height.
+  // Returns the vertical scale for a manhole of this height. The manhole's mesh is 1.5 m high.
   static constexpr double MetersToManholeHeight(double meters) { return meters / DEFAULT_MANHOLE_HEIGHT; }
   // Creates a part that extends the manhole's shaft by 1.5 m. Throws std::invalid_argument if the shape is not a
   // manhole.

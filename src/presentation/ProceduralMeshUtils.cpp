@@ -34,85 +34,88 @@ NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
   return outline;
 }
 
-Polyline WithoutDuplicates(Polyline polyline) {
+Polyline WithoutDuplicatePoints(Polyline polyline) {
   polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());
   return polyline;
 }
 
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   if (polyline.size() < 3) return polyline;
-  Polyline simplified{polyline.front()};
+  Polyline simplifiedLine{polyline.front()};
   std::vector<std::size_t> segmentEnds{polyline.size() - 1};  // a stack of the ends of segments that must be checked
-  for (std::size_t start = 0; !segmentEnds.empty();) {
-    const std::size_t end = segmentEnds.back();
-    const Vector3 segment = polyline[end] - polyline[start];
+  for (std::size_t startIndex = 0; !segmentEnds.empty();) {
+    const std::size_t endIndex = segmentEnds.back();
+    const Vector3 segment = polyline[endIndex] - polyline[startIndex];
     const float squaredLength = glm::dot(segment, segment);
-    std::size_t farthest = start;
+    std::size_t farthestIndex = startIndex;
     float maxDistance = tolerance;
-    for (std::size_t i = start + 1; i < end; ++i) {
-      const Vector3 offset = polyline[i] - polyline[start];
-      const float ratio = squaredLength > 0 ? std::clamp(glm::dot(offset, segment) / squaredLength, 0.0f, 1.0f) : 0;
-      if (const float offsetDistance = glm::length(offset - segment * ratio); offsetDistance > maxDistance) {
-        farthest = i;
-        maxDistance = offsetDistance;
+    for (std::size_t i = startIndex + 1; i < endIndex; ++i) {
+      const Vector3 offset = polyline[i] - polyline[startIndex];
+      const float ratioAlongSegment =
+          squaredLength > 0 ? std::clamp(glm::dot(offset, segment) / squaredLength, 0.0f, 1.0f) : 0;
+      if (const float distanceFromSegment = glm::length(offset - segment * ratioAlongSegment);
+          distanceFromSegment > maxDistance) {
+        farthestIndex = i;
+        maxDistance = distanceFromSegment;
       }
     }
-    if (farthest != start) {
-      segmentEnds.push_back(farthest);
+    if (farthestIndex != startIndex) {
+      segmentEnds.push_back(farthestIndex);
       continue;
     }
-    simplified.push_back(polyline[end]);
-    start = end;
+    simplifiedLine.push_back(polyline[endIndex]);
+    startIndex = endIndex;
     segmentEnds.pop_back();
   }
-  return simplified;
+  return simplifiedLine;
 }
 
 Polyline DetailLineVertices(const Polyline& polyline, float interval) {
-  Polyline detailed;
+  Polyline detailedLine;
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
-    detailed.push_back(from);
-    const float length = glm::distance(from, to);
-    if (length <= interval) continue;
-    const int count = static_cast<int>(std::floor(length / interval));
-    for (int j = 1; j <= count; ++j)
-      detailed.push_back(glm::mix(from, to, std::min(interval / length * static_cast<float>(j), 1.0f)));
+    detailedLine.push_back(from);
+    const float segmentLength = glm::distance(from, to);
+    if (segmentLength <= interval) continue;
+    const int addedPointCount = static_cast<int>(std::floor(segmentLength / interval));
+    for (int j = 1; j <= addedPointCount; ++j)
+      detailedLine.push_back(glm::mix(from, to, std::min(interval / segmentLength * static_cast<float>(j), 1.0f)));
   }
-  if (polyline.size() > 1) detailed.push_back(polyline.back());
-  return detailed;
+  if (polyline.size() > 1) detailedLine.push_back(polyline.back());
+  return detailedLine;
 }
 
 Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount) {
-  Polyline detailed;
+  Polyline detailedLine;
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const float interval = glm::distance(polyline[i], polyline[i + 1]) / static_cast<float>(segmentsCount);
-    const Polyline part = DetailLineVertices(Polyline{polyline[i], polyline[i + 1]}, interval);
-    detailed.insert(detailed.end(), part.begin(), part.end());
+    const Polyline detailedSegment = DetailLineVertices(Polyline{polyline[i], polyline[i + 1]}, interval);
+    detailedLine.insert(detailedLine.end(), detailedSegment.begin(), detailedSegment.end());
   }
-  return detailed;
+  return detailedLine;
 }
 
 Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval) {
-  Polyline spaced;
-  float sinceLastPoint = interval;  // distance since the last new point; the first point is due at once
+  Polyline spacedPoints;
+  float distanceSinceLastPoint = interval;  // distance since the last spaced point; the first one is due at once
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
-    const float length = glm::distance(from, to);
-    if (length < interval - sinceLastPoint) {
-      sinceLastPoint += length;
+    const float segmentLength = glm::distance(from, to);
+    if (segmentLength < interval - distanceSinceLastPoint) {
+      distanceSinceLastPoint += segmentLength;
       continue;
     }
-    const Vector3 first = from + DirectionOf(to - from) * (interval - sinceLastPoint);
-    spaced.push_back(first);
-    const float rest = glm::distance(first, to);
-    if (rest > interval) {
-      const int count = static_cast<int>(std::floor(rest / interval));
-      for (int j = 1; j <= count; ++j) spaced.push_back(glm::mix(first, to, interval / rest * static_cast<float>(j)));
+    const Vector3 firstPointOnSegment = from + DirectionOf(to - from) * (interval - distanceSinceLastPoint);
+    spacedPoints.push_back(firstPointOnSegment);
+    const float remainingLength = glm::distance(firstPointOnSegment, to);
+    if (remainingLength > interval) {
+      const int addedPointCount = static_cast<int>(std::floor(remainingLength / interval));
+      for (int j = 1; j <= addedPointCount; ++j)
+        spacedPoints.push_back(glm::mix(firstPointOnSegment, to, interval / remainingLength * static_cast<float>(j)));
     }
-    sinceLastPoint = glm::distance(spaced.back(), to);
+    distanceSinceLastPoint = glm::distance(spacedPoints.back(), to);
   }
-  return spaced;
+  return spacedPoints;
 }
 
 MeshData Quad(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d) {

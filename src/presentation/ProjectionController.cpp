@@ -5,12 +5,13 @@
 
 namespace plom {
 
-// Uses a timer, because a routine would stop if the object became inactive during the delay.
+// Uses a timer for the delay, because a routine would stop if the object became inactive.
 void ProjectionController::ShowOrHideMarkAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes
   StartTimer("Projection", DELAY_SECONDS, [this, isInFocus] {
-    const bool isHiddenByMode = SingletonOf<ISceneDisplay>().GetCurrentProjectionsMode() == SceneMode::Infrastructure;
-    if (ProjectionTubeObject) ProjectionTubeObject->SetActive(isInFocus || !isHiddenByMode);
+    const bool isMarkHiddenByMode =
+        SingletonOf<ISceneDisplay>().GetCurrentProjectionsMode() == SceneMode::Infrastructure;
+    if (ProjectionTubeObject) ProjectionTubeObject->SetActive(isInFocus || !isMarkHiddenByMode);
   });
 }
 

@@ -28,7 +28,7 @@ TexturePtr DashTexture() {
   constexpr int LENGTH = 32;
   static const TexturePtr texture = [] {
     Image image(1, LENGTH, WHITE);
-    for (int y = LENGTH / 2; y < LENGTH; ++y) image.Set(0, y, {1, 1, 1, 0});
+    for (int y = LENGTH / 2; y < LENGTH; ++y) image.SetPixel(0, y, {1, 1, 1, 0});
     return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   }();
   return texture;
@@ -44,29 +44,29 @@ void ProjectionRenderer::OnCreated() {
   const auto material = std::make_shared<Material>("Projection");
   material->SetMainTexture(DashTexture());
   material->SetRenderQueue(RENDER_QUEUE);
-  material->SetFloat("_Cutoff", 0.5f);  // for other shaders, which would draw the gaps between dashes
+  material->SetFloat("_Cutoff", 0.5f);  // lets other shaders leave out the gaps between dashes
   renderer.SetSharedMaterial(material);
 }
 
 void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
   VertexRenderer::SetVertices(vertices.size() < 2 ? std::move(vertices)
-                                                  : ProceduralMeshUtils::WithoutDuplicates(std::move(vertices)));
+                                                  : ProceduralMeshUtils::WithoutDuplicatePoints(std::move(vertices)));
 }
 
-VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker ProjectionRenderer::CreateMeshMaker() {
   if (!_pitWatcher) _pitWatcher = Object().GetInParents<PitWatcher>();
   const std::optional<PitOpening> pit = _pitWatcher ? _pitWatcher->FindPitBelow(*this) : std::nullopt;
   _isCutAtPit = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
-    const auto simplified = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
-    MeshData strip = CreateStrip(simplified, halfWidth);
-    if (pit) strip = CutAtPit(strip, *pit);
+    const auto simplifiedLine = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
+    MeshData strip = CreateStrip(simplifiedLine, halfWidth);
+    if (pit) strip = CutMarkAtPit(strip, *pit);
     strip.RecalculateNormals();
     return strip;
   };
 }
 
-void ProjectionRenderer::OnBuilt() {
+void ProjectionRenderer::OnMeshBuilt() {
   float length = 0;
   for (std::size_t i = 0; i + 1 < Vertices().size(); ++i) length += glm::distance(Vertices()[i], Vertices()[i + 1]);
   MarkMaterial().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});
@@ -78,7 +78,7 @@ void ProjectionRenderer::OnBuilt() {
   PlaceDirectionArrows(
       Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
       {Direction, DirectionScale, _arrowMaterial, IsMapProjection, DashLength},
-      [&](const Vector3& position) { return _isCutAtPit && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
+      [&](const Vector3& position) { return _isCutAtPit && _pitWatcher->IsPointOverPit(Object().ToWorld(position)); });
 }
 
 Material& ProjectionRenderer::MarkMaterial() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
@@ -97,15 +97,15 @@ void ProjectionRenderer::SetShader(const std::string& shader) {
 
 void ProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   VertexRenderer::CopyTo(copy, map);
-  auto& other = static_cast<ProjectionRenderer&>(copy);
-  other.DashLength = DashLength;
-  other.DashWidth = DashWidth;
-  other.ShowDirection = ShowDirection;
-  other.Direction = Direction;
-  other.DirectionScale = DirectionScale;
-  other.DirectionSteps = DirectionSteps;
-  other.IsMapProjection = IsMapProjection;
-  other.AddCollider = AddCollider;
+  auto& rendererCopy = static_cast<ProjectionRenderer&>(copy);
+  rendererCopy.DashLength = DashLength;
+  rendererCopy.DashWidth = DashWidth;
+  rendererCopy.ShowDirection = ShowDirection;
+  rendererCopy.Direction = Direction;
+  rendererCopy.DirectionScale = DirectionScale;
+  rendererCopy.DirectionSteps = DirectionSteps;
+  rendererCopy.IsMapProjection = IsMapProjection;
+  rendererCopy.AddCollider = AddCollider;
 }
 
 }  // namespace plom

@@ -18,7 +18,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
 
   // Removes consecutive duplicates.
   void SetVertices(std::vector<Vector3> vertices) override;
-  // The appearance is kept when the strip is built again. Colour and shader also apply to its arrows.
+  // These settings are kept when the strip is built again. Colour and shader also apply to the arrows.
   void SetColour(Colour colour);
   void SetTexture(TexturePtr texture);  // null for a solid strip
   void SetShader(const std::string& shader);
@@ -29,12 +29,12 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
-  void OnBuilt() override;
+  MeshMaker CreateMeshMaker() override;
+  void OnMeshBuilt() override;
 
  private:
   MaterialPtr _arrowMaterial;         // null without arrows
-  Ref<class PitWatcher> _pitWatcher;  // null before the first build, and outside the scene
+  Ref<class PitWatcher> _pitWatcher;  // null before the first build, and if no parent has a PitWatcher
   bool _isCutAtPit = false;
 };
 

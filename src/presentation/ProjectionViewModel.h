@@ -19,9 +19,9 @@ class ProjectionViewModel : public Component {
   }
   void CopyTo(Component& copy, const CopyMap& map) const override {
     Component::CopyTo(copy, map);
-    auto& other = static_cast<ProjectionViewModel&>(copy);
-    other.PlacemarkDataSourceId = PlacemarkDataSourceId;
-    other.PlacemarkId = PlacemarkId;
+    auto& viewModelCopy = static_cast<ProjectionViewModel&>(copy);
+    viewModelCopy.PlacemarkDataSourceId = PlacemarkDataSourceId;
+    viewModelCopy.PlacemarkId = PlacemarkId;
   }
 };
 

@@ -1,5 +1,5 @@
-// While this component is enabled, the marks near the user's feet glow. Directly under the feet the glow is strong,
-// with a wave that runs along the marks; around them it is weak.
+// While this component is enabled, the marks near the user's feet glow. Marks directly under the feet glow strongly,
+// with a wave that runs along them. Marks around the feet glow weakly.
 #pragma once
 
 #include "IPlacemarksManager.h"
@@ -18,19 +18,19 @@ class ProjectionsRadiusDetector : public Component {
   enum class Glow { None, Farther, Near };
   struct GlowingMark {
     Ref<SceneObject> Projection;
-    Glow Strength;
+    Glow GlowStrength;
   };
 
   std::vector<GlowingMark> FindMarksNearFeet() const;
-  void SetGlow(SceneObject& projection, Glow glow) const;
+  void SetGlow(SceneObject& markObject, Glow glow) const;
   // Returns the highlight below the mark, and creates it if it does not exist yet. nullptr for the marks of areas, and
   // if the mark is the cover of an older kind of manhole.
-  SceneObject* FindOrCreateHighlight(SceneObject& projection) const;
+  SceneObject* FindOrCreateHighlight(SceneObject& markObject) const;
 
   Ref<const ISceneReferenceFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;
   std::vector<GlowingMark> _glowingMarks;
-  double _nextSearchTime = 0;  // in seconds of Clock::FrameSeconds()
+  double _nextSearchTime = 0;  // in seconds of Clock::FrameStartedAt()
 };
 
 // Increases the radius of the wave step by step, and starts again after the maximum. The radius in metres is a global
@@ -44,7 +44,7 @@ class UserPositionBoundsSetter : public Component {
   void OnCreated() override;
 
  private:
-  float _value = MIN_BOUNDS_DISTANCE;
+  float _waveRadius = MIN_BOUNDS_DISTANCE;
 };
 
 }  // namespace plom

@@ -10,7 +10,7 @@ struct RealsizeProjectionFactory {
   // Shows the strip below the mark, as its child with this name. If the child already exists, it is updated to the
   // mark's present vertices. Sizes are in metres.
   static ProjectionRenderer& CreateRealsizeProjection(const ProjectionRenderer& mark, const std::string& name,
-                                                      float halfWidth, float metresBelow, Colour colour);
+                                                      float halfWidth, float metresBelowMark, Colour colour);
 };
 
 }  // namespace plom

@@ -11,47 +11,47 @@ bool IsObjectShown(const PlacemarkRef& placemark, SceneMode mode) {
   return mode != SceneMode::ProjectionsOnly && !(mode == SceneMode::Projections && placemark.IsUnderground());
 }
 
-void ShowParts(const PlacemarkRef& placemark, SceneMode mode) {
-  const bool isShown = IsObjectShown(placemark, mode);
-  placemark.PlacemarkController->IsShowAfterUndohighlight = isShown;
+void SetVisibilityForMode(const PlacemarkRef& placemark, SceneMode mode) {
+  const bool isObjectShown = IsObjectShown(placemark, mode);
+  placemark.PlacemarkController->IsShowAfterUndohighlight = isObjectShown;
   placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
 
   SceneObject& container = *placemark.PlacemarkContainer;
   auto* focusController = container.Get<PlacemarkObjectController>();
-  if (isShown && focusController) DestroyNow(Ref<Component>(focusController));
-  if (!isShown && !focusController) container.Add<PlacemarkObjectController>();
-  if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isShown);
+  if (isObjectShown && focusController) DestroyNow(Ref<Component>(focusController));
+  if (!isObjectShown && !focusController) container.Add<PlacemarkObjectController>();
+  if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isObjectShown);
 }
 
 }  // namespace
 
 void PointObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  ShowParts(placemark, mode);
-  auto* manhole = placemark.PlacemarkProjection->Get<ManholeProjectionDecorator>();
-  if (!manhole) return;
+  SetVisibilityForMode(placemark, mode);
+  auto* manholeMark = placemark.PlacemarkProjection->Get<ManholeProjectionDecorator>();
+  if (!manholeMark) return;
   if (!IsObjectShown(placemark, mode))
-    manhole->SetActiveManholeSpecializedProjection();
+    manholeMark->SetActiveManholeSpecializedProjection();
   else if (mode == SceneMode::SmartProjections || mode == SceneMode::Infrastructure)
-    manhole->SetActiveOriginPointProjection();
+    manholeMark->SetActiveOriginPointProjection();
 }
 
 void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
-  ShowParts(placemark, mode);
+  SetVisibilityForMode(placemark, mode);
   auto* mark = placemark.PlacemarkProjection->Get<ProjectionRenderer>();
-  if (!mark) return;  // the mark of a ball, which represents a record that could not be built
+  if (!mark) return;  // if the loader of the line or area has failed, the mark is that of a point
   if (mode == SceneMode::Visible)
     mark->SetShader(ShaderOf(RenderMode::TransparentMode));
   else if (mode == SceneMode::SmartProjections || !IsObjectShown(placemark, mode))
     mark->SetShader("Projection");
 }
 
-const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark) {
-  static const PointObjectDecorator ofPoints;
-  static const LineObjectDecorator ofLines;
-  static const AreaObjectDecorator ofAreas;
-  if (placemark.IsGeometryEmpty() || placemark.IsPoint()) return &ofPoints;
-  if (placemark.IsLine()) return &ofLines;
-  return placemark.IsArea() ? &ofAreas : nullptr;
+const ISceneModeObjectDecorator* SceneModeDecoratorOf(const PlacemarkBaseDataViewModel& placemark) {
+  static const PointObjectDecorator pointDecorator;
+  static const LineObjectDecorator lineDecorator;
+  static const AreaObjectDecorator areaDecorator;
+  if (placemark.IsGeometryEmpty() || placemark.IsPoint()) return &pointDecorator;
+  if (placemark.IsLine()) return &lineDecorator;
+  return placemark.IsArea() ? &areaDecorator : nullptr;
 }
 
 }  // namespace plom

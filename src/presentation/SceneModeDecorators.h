@@ -1,4 +1,4 @@
-// Show or hide a placemark's object and its mark on the ground, depending on the scene mode.
+// Classes that show or hide a placemark's object and its mark on the ground, depending on the scene mode.
 #pragma once
 
 #include "ISceneDisplay.h"
@@ -7,11 +7,11 @@
 namespace plom {
 
 //                    object                 mark     appearance of the mark
-//   SmartProjections visible                visible  as built. Manholes have the mark of ordinary points
+//   SmartProjections visible                visible  as created. Manholes have the mark of ordinary points
 //   Infrastructure   visible                hidden
-//   Projections      hidden if underground  visible  if the object is hidden, as in ProjectionsOnly
+//   Projections      hidden if underground  visible  as in ProjectionsOnly if the object is hidden, otherwise unchanged
 //   Visible          visible                visible  lines and areas: the objects' shader, which the sliders affect
-//   ProjectionsOnly  hidden                 visible  as built. Manholes have the outline of their cover
+//   ProjectionsOnly  hidden                 visible  as created. Manholes have the outline of their cover
 //
 // A hidden object becomes visible while the user aims at its mark.
 class ISceneModeObjectDecorator {
@@ -33,6 +33,6 @@ class LineObjectDecorator : public ISceneModeObjectDecorator {
 using AreaObjectDecorator = LineObjectDecorator;
 
 // Returns the decorator for this type of record, or nullptr for models.
-const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark);
+const ISceneModeObjectDecorator* SceneModeDecoratorOf(const PlacemarkBaseDataViewModel& placemark);
 
 }  // namespace plom

@@ -7,21 +7,22 @@
 namespace plom {
 
 void PlacemarksTransparencyController::OnCreated() {
-  StorageData->ValueChanged.AddListener(this, [](float value) { SetGlobalFloat("GlobalTransparency", value); });
+  StorageData->ValueChanged.AddListener(this, [](float value) { SetGlobalShaderFloat("GlobalTransparency", value); });
   StorageData->SetData(1);
 }
 
 void CrossSectionController::OnEveryFrame() {
-  constexpr float MAX_DISTANCE = 40, HIDES_NOTHING = -999;  // metres in front of the camera
+  constexpr float MAX_DISTANCE = 40, DISTANCE_WITHOUT_CUT = -999;  // metres in front of the camera
   const Camera* camera = Camera::Main();
   if (!camera) return;
   const float sliderValue = std::clamp(StorageData->Data(), 0.0f, 1.0f);
   const Vector3 forward = camera->Object().HorizontalForward();
-  const ClipPlane plane{
-      camera->Object().Position() + forward * (sliderValue > 0 ? sliderValue * MAX_DISTANCE : HIDES_NOTHING), forward};
-  SetGlobalVector("CrossSectionPoint", Vector4(plane.Point, 0));
-  SetGlobalVector("CrossSectionNormal", Vector4(plane.Normal, 0));
-  SetRayClipPlane(sliderValue > 0 ? plane : ClipPlane());
+  const ClipPlane clipPlane{
+      camera->Object().Position() + forward * (sliderValue > 0 ? sliderValue * MAX_DISTANCE : DISTANCE_WITHOUT_CUT),
+      forward};
+  SetGlobalShaderVector("CrossSectionPoint", Vector4(clipPlane.Point, 0));
+  SetGlobalShaderVector("CrossSectionNormal", Vector4(clipPlane.Normal, 0));
+  SetRayClipPlane(sliderValue > 0 ? clipPlane : ClipPlane());
 }
 
 void CrossSectionController::OnDisabled() { SetRayClipPlane({}); }

@@ -1,5 +1,5 @@
-// Apply the values of the sliders over the scene. One makes placemarks and models transparent. The other one hides
-// those parts that are nearer to the user than a vertical plane.
+// Components that apply the values of the scene's two sliders. One slider makes placemarks and models transparent. The
+// other slider hides all their parts that are nearer to the user than a vertical plane.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ namespace plom {
 
 class PlacemarksTransparencyController : public Component {
  public:
-  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1: placemarks are opaque
+  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // opacity, from 0 to 1
 
   void OnCreated() override;
 };

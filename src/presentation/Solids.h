@@ -14,14 +14,14 @@ struct SolidRing {
   float OffsetX = 0;
 };
 
-// Connects the rings, from the lowest to the highest, and closes both ends. corners is the number of vertices in a
+// Connects the rings, from the lowest to the highest, and closes both ends. cornerCount is the number of vertices in a
 // ring. Four vertices form a square with sides parallel to the axes, at the distance Radius from the centre. Otherwise,
 // the vertices are on a circle.
-MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners);
+MeshData SolidFromRings(const std::vector<SolidRing>& rings, int cornerCount);
 // Returns the convex hull of the points.
-MeshData ConvexSolid(const std::vector<Vector3>& points);
+MeshData CreateConvexHull(const std::vector<Vector3>& points);
 
 // Scales the solid so that it fills a box of 1 × 1 × 1 m above y = 0.
-MeshData FilledUnitBox(MeshData solid);
+MeshData FitIntoUnitBox(MeshData solid);
 
 }  // namespace plom

@@ -29,46 +29,47 @@ void SurfaceFollowerRegistry::Remove(std::size_t index) {
   _freeIndices.push_back(index);
 }
 
-void SurfaceFollowerRegistry::CachePosition(std::size_t index) {
-  Entry& entry = _followerEntries[index];
+void SurfaceFollowerRegistry::CacheBounds(std::size_t index) {
+  FollowerEntry& entry = _followerEntries[index];
   if (!entry.Follower) return;
-  entry.Extent = HorizontalBounds(entry.Follower->Object(), Object());
-  entry.HasExtent = true;
+  entry.FollowerBounds = HorizontalBounds(entry.Follower->Object(), Object());
+  entry.HasBounds = true;
 }
 
 void SurfaceFollowerRegistry::OnSurfaceChanged() {
-  for (Entry& entry : _followerEntries) entry.IsOutdated = true;
-  SetEnabled(true);  // before the updates: if one of them throws an exception, the others follow in the next frames
-  std::size_t cost = 0;
+  for (FollowerEntry& entry : _followerEntries) entry.IsHeightOutdated = true;
+  SetEnabled(true);  // before the updates: if one of them throws an exception, the next frames do the others
+  std::size_t updateCostInFrame = 0;
   if (const Camera* camera = Camera::Main()) {
-    const Vector3 user = camera->Object().Position(), userInRoot = Object().ToLocal(user);
+    const Vector3 userPosition = camera->Object().Position(), userInRoot = Object().ToLocal(userPosition);
     for (std::size_t i = 0; i < _followerEntries.size(); ++i) {  // by index, as an update may add followers
-      const Entry& entry = _followerEntries[i];
-      if (entry.HasExtent && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_USER_METRES) continue;
-      if (entry.Follower && entry.Follower->IsWithin(NEAR_USER_METRES, user)) cost += UpdateFollower(i);
+      const FollowerEntry& entry = _followerEntries[i];
+      if (entry.HasBounds && HorizontalDistance(userInRoot, entry.FollowerBounds) >= NEAR_USER_METRES) continue;
+      if (entry.Follower && entry.Follower->IsWithinDistance(NEAR_USER_METRES, userPosition))
+        updateCostInFrame += UpdateFollower(i);
     }
   }
-  UpdateOutdated(cost);
+  UpdateOutdatedFollowers(updateCostInFrame);
 }
 
 std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
-  _followerEntries[index].IsOutdated = false;
+  _followerEntries[index].IsHeightOutdated = false;
   const Ref<SurfaceFollower> follower = _followerEntries[index].Follower;
   if (!follower) return 0;
   follower->UpdateHeight();
-  if (follower) CachePosition(index);
-  return follower ? follower->Cost() : 0;
+  if (follower) CacheBounds(index);
+  return follower ? follower->CostOfUpdate() : 0;
 }
 
-void SurfaceFollowerRegistry::UpdateOutdated(std::size_t cost) {
+void SurfaceFollowerRegistry::UpdateOutdatedFollowers(std::size_t updateCostInFrame) {
   for (std::size_t visitedCount = 0; visitedCount < _followerEntries.size(); ++visitedCount) {
-    if (cost >= MAX_VERTICES_PER_FRAME) return;
+    if (updateCostInFrame >= MAX_VERTICES_PER_FRAME) return;
     _lastVisitedIndex = (_lastVisitedIndex + 1) % _followerEntries.size();
-    if (_followerEntries[_lastVisitedIndex].IsOutdated) cost += UpdateFollower(_lastVisitedIndex);
+    if (_followerEntries[_lastVisitedIndex].IsHeightOutdated) updateCostInFrame += UpdateFollower(_lastVisitedIndex);
   }
   SetEnabled(false);
 }
 
-void SurfaceFollowerRegistry::OnEveryFrame() { UpdateOutdated(0); }
+void SurfaceFollowerRegistry::OnEveryFrame() { UpdateOutdatedFollowers(0); }
 
 }  // namespace plom

@@ -39,46 +39,52 @@ void TubeTooltipController::HideTooltip() {
 }
 
 void TubeTooltipController::ShowTooltip() {
-  constexpr float FIRST_COLUMN = 0.5f;  // metres from the start of the pipe
-  constexpr float TOLERANCE = 0.01f;    // metres, for rounding errors
+  constexpr float FIRST_COLUMN_DISTANCE = 0.5f;  // metres from the start of the pipe
+  constexpr float TOLERANCE = 0.01f;             // metres, for rounding errors
   HideTooltip();
   const auto* pipe = _placemarkObject ? _placemarkObject->Get<AbstractLineRenderer>() : nullptr;
   if (!pipe || pipe->Vertices().size() < 2) return;
-  std::vector<Vector3> line = pipe->Vertices();
-  const float firstSegment = glm::distance(line[0], line[1]);
-  line[0] = glm::mix(line[0], line[1], std::min(FIRST_COLUMN / std::max(firstSegment, FIRST_COLUMN), 0.5f));
-  std::vector<Vector3> positions = ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(line, _columnDistance);
-  const std::size_t count = positions.size();
-  if (count > 1 && glm::distance(positions[count - 2], positions[count - 1]) < _columnDistance - TOLERANCE)
-    positions.pop_back();  // the last column is too near the one before, because of a bend
+  std::vector<Vector3> columnPath = pipe->Vertices();
+  const float firstSegmentLength = glm::distance(columnPath[0], columnPath[1]);
+  columnPath[0] = glm::mix(columnPath[0], columnPath[1],
+                           std::min(FIRST_COLUMN_DISTANCE / std::max(firstSegmentLength, FIRST_COLUMN_DISTANCE), 0.5f));
+  std::vector<Vector3> columnPositions =
+      ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(columnPath, _columnDistance);
+  const std::size_t columnCount = columnPositions.size();
+  if (columnCount > 1 &&
+      glm::distance(columnPositions[columnCount - 2], columnPositions[columnCount - 1]) < _columnDistance - TOLERANCE)
+    columnPositions.pop_back();  // the pipe bends, so that the last two columns are too near each other
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
-  for (const Vector3& position : positions) AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopAboveLine());
-  // Creates the columns again when a hidden pipe gets its correct height, shortly after it has become visible.
+  for (const Vector3& position : columnPositions)
+    AddDepthColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopHeightAboveLine());
+  // Creates the columns again when the height of the pipe changes, for example shortly after a hidden pipe has become
+  // visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
     _pipeHeightSubscription = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }
 
-void TubeTooltipController::AddColumn(const Vector3& topOfPipe) {
-  constexpr float WIDTH = 0.015f, TEXT_SIZE = 0.11f;  // metres
-  const auto& scene = SingletonOf<ISceneManager>();
-  const float height = scene.HeightAboveGround(topOfPipe, *_placemarkObject), ground = topOfPipe.y - height;
-  const double depth = RoundToEven(height, 2);
+void TubeTooltipController::AddDepthColumn(const Vector3& topOfPipe) {
+  constexpr float BAR_WIDTH = 0.015f, TEXT_SIZE = 0.11f;  // metres
+  const auto& sceneManager = SingletonOf<ISceneManager>();
+  const float heightAboveGround = sceneManager.HeightAboveGround(topOfPipe, *_placemarkObject),
+              groundHeight = topOfPipe.y - heightAboveGround;
+  const double roundedHeight = RoundToEven(heightAboveGround, 2);
   const auto column = SceneObject::Create(std::to_string(_columnContainer->ChildCount()), _columnContainer.Get());
-  column->SetPosition({topOfPipe.x, ground + static_cast<float>(depth) / 2, topOfPipe.z});
+  column->SetPosition({topOfPipe.x, groundHeight + static_cast<float>(roundedHeight) / 2, topOfPipe.z});
 
   const auto bar = SceneObject::Create("Vertical Bar", &*column);
-  bar->SetLocalScale({WIDTH, static_cast<float>(std::abs(depth)), WIDTH});
+  bar->SetLocalScale({BAR_WIDTH, static_cast<float>(std::abs(roundedHeight)), BAR_WIDTH});
   auto& renderer = bar->Add<MeshRenderer>();
   renderer.SetSharedMesh(CylinderMesh());
   renderer.SetSharedMaterial(BarMaterial());
 
   auto& text = SceneObject::Create("Information", &*column)->Add<BillboardText>();
   text.SetFormat({.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Wrap = false});
-  text.SetText(" " + MetersToMeasurementUnitsInText(depth, scene.GetMeasurementUnits()));
+  text.SetText(" " + MetersToMeasurementUnitsInText(roundedHeight, sceneManager.GetMeasurementUnits()));
 }
 
 void TooltipForTubeFromProjections::ShowOrHideTooltipAfterDelay(bool isInFocus) {
-  constexpr double DELAY_SECONDS = 0.51;  // longer than that of TubeTooltipController, whose timer runs first
+  constexpr double DELAY_SECONDS = 0.51;  // longer than the delay of TubeTooltipController, whose timer must end first
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
     if (!TubeTooltip) return;
     if (isInFocus) TubeTooltip->Object().SetActive(true);

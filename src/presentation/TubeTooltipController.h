@@ -8,7 +8,7 @@ namespace plom {
 
 class TubeTooltipController : public Component, public IFocusListener {
  public:
-  // The component must be on the parent of the pipe and its mark. The distance between the columns is in metres.
+  // The component must be on the parent of the pipe. columnDistance is in metres.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);
   void OnFocusEnter() override { ShowOrHideTooltipAfterDelay(true); }
   void OnFocusExit() override { ShowOrHideTooltipAfterDelay(false); }
@@ -17,7 +17,7 @@ class TubeTooltipController : public Component, public IFocusListener {
 
  private:
   void ShowOrHideTooltipAfterDelay(bool isInFocus);
-  void AddColumn(const Vector3& topOfPipe);
+  void AddDepthColumn(const Vector3& topOfPipe);
 
   Ref<SceneObject> _placemarkObject;
   Ref<SceneObject> _columnContainer;  // null while the columns are hidden
@@ -25,7 +25,7 @@ class TubeTooltipController : public Component, public IFocusListener {
   float _columnDistance = 2;
 };
 
-// Sits on another object, such as the pipe's mark. Shows the pipe's columns while the user aims at that object.
+// Sits on an object other than the pipe, such as its mark. Shows the pipe's columns while the user aims at this object.
 class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;

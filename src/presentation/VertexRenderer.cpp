@@ -23,15 +23,15 @@ Quaternion ShortestRotation(const Vector3& from, const Vector3& to) {
   return glm::dot(from, to) < 0 ? AngleAxis(180, LookRotation(from) * UP) : Quaternion(1, 0, 0, 0);
 }
 
-// Adds a ring of vertices round a point of a tube. along is their texture coordinate in the tube's direction, from 0
-// to 1. With a negative radius, the first vertex is on the opposite side.
+// Adds a ring of vertices round a point on the axis of a tube. ratioAlongTube is their texture coordinate, from 0 to 1.
+// With a negative radius, the first vertex is on the opposite side.
 void AddRing(MeshData& mesh, const Vector3& centre, const Quaternion& rotation, float radius, int vertexCount,
-             float along) {
+             float ratioAlongTube) {
   for (int vertex = 0; vertex < vertexCount; ++vertex) {
-    const float around = static_cast<float>(vertex) / static_cast<float>(vertexCount);
-    const float angle = around * 2 * std::numbers::pi_v<float>;
+    const float ratioAroundTube = static_cast<float>(vertex) / static_cast<float>(vertexCount);
+    const float angle = ratioAroundTube * 2 * std::numbers::pi_v<float>;
     mesh.Positions.push_back(centre + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * radius));
-    mesh.Uv0.emplace_back(around, along, 0, 0);
+    mesh.Uv0.emplace_back(ratioAroundTube, ratioAlongTube, 0, 0);
   }
 }
 
@@ -72,55 +72,57 @@ void VertexRenderer::Rebuild() {
 
 void VertexRenderer::OnEndOfFrame() {
   if (_meshJob && !_meshJob->IsDone()) return;
-  SetEnabled(false);  // until Rebuild() is called
+  SetEnabled(false);  // OnEndOfFrame() is only called while the component is enabled
   if (Object().IsBeingDestroyed()) return;
   if (_meshJob) Show(std::exchange(_meshJob, nullptr)->Result());
   if (!std::exchange(_needsRebuild, false)) return;
   if (_vertices.size() < 2) {
     Show(nullptr);
   } else if (_vertices.size() <= MaxVerticesPerFrame()) {
-    Show(std::make_shared<Mesh>(PrepareMesh()()));
+    Show(std::make_shared<Mesh>(CreateMeshMaker()()));
   } else {
-    _meshJob = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
+    _meshJob =
+        RunJob([createMesh = CreateMeshMaker()]() -> MeshPtr { return MeshTree::CreateMeshWithTree(createMesh()); });
     SetEnabled(true);
   }
 }
 
 void VertexRenderer::Show(MeshPtr mesh) {
-  _isBuilt = mesh != nullptr;
+  _hasMesh = mesh != nullptr;
   Object().Get<MeshRenderer>()->SetSharedMesh(std::move(mesh));
-  if (_isBuilt) OnBuilt();
+  if (_hasMesh) OnMeshBuilt();
 }
 
 void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& other = static_cast<VertexRenderer&>(copy);
   other._vertices = _vertices;
-  other._isBuilt = _isBuilt;
+  other._hasMesh = _hasMesh;
   other._needsRebuild = _needsRebuild || _meshJob;
 }
 
-Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
-  const Vector3 countedAxes(1, isFromAbove ? 0 : 1, 1), target = Object().ToLocal(point) * countedAxes;
-  // Seen from above, all points of the line within the pipe's radius are equally near. The highest one is used, for
-  // example where the pipe rises to a house.
-  const float radius = isFromAbove ? TopAboveLine() : 0;
+Vector3 AbstractLineRenderer::FindLineTopNear(const Vector3& point, bool isFromAbove) const {
+  const Vector3 comparedAxes(1, isFromAbove ? 0 : 1, 1), localPoint = Object().ToLocal(point) * comparedAxes;
+  // If isFromAbove is true, all points of the line within the pipe's radius count as equally near. The highest of them
+  // is used, for example where the pipe rises to a house.
+  const float equalDistanceRadius = isFromAbove ? TopHeightAboveLine() : 0;
   const auto distanceTo = [&](const Vector3& position) {
-    return std::max(glm::distance(position * countedAxes, target), radius);
+    return std::max(glm::distance(position * comparedAxes, localPoint), equalDistanceRadius);
   };
   Vector3 nearestPoint = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
-    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * countedAxes;
+    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * comparedAxes;
     const float squaredLength = glm::dot(segment, segment);
-    const float ratioIfVertical = end.y > start.y ? 1 : 0;
-    const float ratio = squaredLength > 0
-                            ? std::clamp(glm::dot(target - start * countedAxes, segment) / squaredLength, 0.0f, 1.0f)
-                            : ratioIfVertical;
-    const Vector3 position = glm::mix(start, end, ratio);
-    const float gapMetres = distanceTo(position), minDistance = distanceTo(nearestPoint);
-    if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearestPoint.y)) nearestPoint = position;
+    const float ratioOfHigherEnd = end.y > start.y ? 1 : 0;
+    const float ratioAlongSegment =
+        squaredLength > 0 ? std::clamp(glm::dot(localPoint - start * comparedAxes, segment) / squaredLength, 0.0f, 1.0f)
+                          : ratioOfHigherEnd;
+    const Vector3 nearestOnSegment = glm::mix(start, end, ratioAlongSegment);
+    const float segmentDistance = distanceTo(nearestOnSegment), minDistance = distanceTo(nearestPoint);
+    if (segmentDistance < minDistance || (segmentDistance == minDistance && nearestOnSegment.y > nearestPoint.y))
+      nearestPoint = nearestOnSegment;
   }
-  return Object().ToWorld(nearestPoint) + UP * TopAboveLine();
+  return Object().ToWorld(nearestPoint) + UP * TopHeightAboveLine();
 }
 
 void PlainLineRenderer::Init(float extrude, float radius) {
@@ -128,20 +130,22 @@ void PlainLineRenderer::Init(float extrude, float radius) {
   _radius = radius;
 }
 
-VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker PlainLineRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
-    const NodePairs nodes = NodesOfLine(line, radius);
+    const NodePairs edges = EdgesOfRoundedLine(line, radius);
     if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
-      return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+      return MergeMeshes({ProcessLineMesh(edges, false), ProcessLineMesh(edges, true)});
 
-    NodePairs lowerNodes = nodes, upperNodes = nodes;
-    for (Vector3& node : extrude < 0 ? lowerNodes : upperNodes) node.y += extrude;
-    const NodePairs below = GetVerticesAlongContourLine(lowerNodes), above = GetVerticesAlongContourLine(upperNodes);
-    NodePairs wall;
-    for (std::size_t i = 0; i <= below.size(); ++i)
-      wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
+    NodePairs lowerEdges = edges, upperEdges = edges;
+    for (Vector3& vertex : extrude < 0 ? lowerEdges : upperEdges) vertex.y += extrude;
+    const NodePairs lowerOutline = GetVerticesAlongContourLine(lowerEdges),
+                    upperOutline = GetVerticesAlongContourLine(upperEdges);
+    NodePairs sideWallNodes;
+    for (std::size_t i = 0; i <= lowerOutline.size(); ++i)
+      sideWallNodes.insert(sideWallNodes.end(),
+                           {lowerOutline[i % lowerOutline.size()], upperOutline[i % upperOutline.size()]});
     return MergeMeshes(
-        {ProcessLineMesh(lowerNodes, false), ProcessLineMesh(upperNodes, true), ProcessLineMesh(wall, true)});
+        {ProcessLineMesh(lowerEdges, false), ProcessLineMesh(upperEdges, true), ProcessLineMesh(sideWallNodes, true)});
   };
 }
 
@@ -150,20 +154,20 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<PlainLineRenderer&>(copy).Init(_extrude, _radius);
 }
 
-VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker TubeRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = Radius, sides = CrossSegments] {
-    const Polyline points = SimplifyPolyline(WithoutDuplicates(line), SIMPLIFY_TOLERANCE);
-    const auto count = static_cast<float>(points.size());
+    const Polyline centreLine = SimplifyPolyline(WithoutDuplicatePoints(line), SIMPLIFY_TOLERANCE);
+    const auto pointCount = static_cast<float>(centreLine.size());
     MeshData mesh;
-    Vector3 direction = FORWARD;
+    Vector3 previousSegment = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
-    // Each segment has its own ring at both ends. With a common ring, the pipe would be narrower at a bend.
-    for (std::size_t i = 1; i < points.size(); ++i) {
-      const Vector3 segment = points[i] - points[i - 1];
-      rotation = ShortestRotation(direction, segment) * rotation;
-      direction = segment;
-      for (const std::size_t end : {i - 1, i})
-        AddRing(mesh, points[end], rotation, radius, sides, static_cast<float>(end) / count);
+    // Each segment has its own ring at both ends, because with a common ring the pipe would be narrower at a bend.
+    for (std::size_t i = 1; i < centreLine.size(); ++i) {
+      const Vector3 segment = centreLine[i] - centreLine[i - 1];
+      rotation = ShortestRotation(previousSegment, segment) * rotation;
+      previousSegment = segment;
+      for (const std::size_t endIndex : {i - 1, i})
+        AddRing(mesh, centreLine[endIndex], rotation, radius, sides, static_cast<float>(endIndex) / pointCount);
     }
     ConnectRings(mesh, sides);
     return mesh;
@@ -178,13 +182,13 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void SmoothTubeRenderer::SetVertices(std::vector<Vector3> vertices) {
-  VertexRenderer::SetVertices(WithoutDuplicates(std::move(vertices)));
+  VertexRenderer::SetVertices(WithoutDuplicatePoints(std::move(vertices)));
 }
 
-VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {
+VertexRenderer::MeshMaker SmoothTubeRenderer::CreateMeshMaker() {
   return [line = Vertices(), radius = Radius] {
     constexpr int CROSS_SEGMENTS = 3;
-    const std::vector<LineNode> nodes = RoundedLine(line, radius);
+    const std::vector<LineNode> nodes = NodesOfRoundedLine(line, radius);
     MeshData mesh;
     for (std::size_t i = 0; i < nodes.size(); ++i)
       AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -radius, CROSS_SEGMENTS,
@@ -204,19 +208,19 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
   _barycentricDataNeeded = barycentricDataNeeded;
 }
 
-VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
-  return [ring = Vertices(), extrude = _extrude, isForWires = _barycentricDataNeeded]() mutable {
+VertexRenderer::MeshMaker AreaRenderer::CreateMeshMaker() {
+  return [ring = Vertices(), extrude = _extrude, needsWireframe = _barycentricDataNeeded]() mutable {
     RemoveClosingVertex(ring);
-    const MeshData smoothMesh = ExtrudedPolygon(ring, extrude);
-    MeshData flatMesh;
-    for (const std::uint32_t index : smoothMesh.Indices()) {
-      flatMesh.Indices().push_back(static_cast<std::uint32_t>(flatMesh.Positions.size()));
-      flatMesh.Positions.push_back(smoothMesh.Positions[index]);
-      flatMesh.Uv0.push_back(smoothMesh.Uv0[index]);
+    const MeshData smoothShadedMesh = ExtrudedPolygon(ring, extrude);
+    MeshData flatShadedMesh;
+    for (const std::uint32_t index : smoothShadedMesh.Indices()) {
+      flatShadedMesh.Indices().push_back(static_cast<std::uint32_t>(flatShadedMesh.Positions.size()));
+      flatShadedMesh.Positions.push_back(smoothShadedMesh.Positions[index]);
+      flatShadedMesh.Uv0.push_back(smoothShadedMesh.Uv0[index]);
     }
-    flatMesh.RecalculateNormals();
-    if (isForWires) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatMesh);
-    return flatMesh;
+    flatShadedMesh.RecalculateNormals();
+    if (needsWireframe) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatShadedMesh);
+    return flatShadedMesh;
   };
 }
 

@@ -17,25 +17,25 @@ class VertexRenderer : public Component {
   const std::vector<Vector3>& Vertices() const { return _vertices; }
   virtual void SetVertices(std::vector<Vector3> vertices);  // an existing mesh stays until Rebuild()
   void Rebuild();
-  bool IsBuilt() const { return _isBuilt && !_needsRebuild; }
+  bool IsBuilt() const { return _hasMesh && !_needsRebuild; }
 
   void OnCreated() override;
   void OnEndOfFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // PrepareMesh() is only called with two or more vertices. Its result may be called on any thread, so it must contain
-  // copies of all data.
+  // CreateMeshMaker() returns a function that creates the mesh. This function may run on any thread, so it must contain
+  // copies of all data. CreateMeshMaker() is only called with two or more vertices.
   using MeshMaker = std::function<MeshData()>;
-  virtual MeshMaker PrepareMesh() = 0;
+  virtual MeshMaker CreateMeshMaker() = 0;
   virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // larger meshes are created on another thread
-  virtual void OnBuilt() {}
+  virtual void OnMeshBuilt() {}
 
  private:
   void Show(MeshPtr mesh);
 
   std::vector<Vector3> _vertices;
-  bool _isBuilt = false;
+  bool _hasMesh = false;
   bool _needsRebuild = true;               // the mesh must be created, or created again
   std::shared_ptr<Job<MeshPtr>> _meshJob;  // creates a large mesh; null if none is in progress
 };
@@ -43,10 +43,10 @@ class VertexRenderer : public Component {
 // Base class for pipes, cables, plain lines and marks on the ground.
 class AbstractLineRenderer : public VertexRenderer {
  public:
-  virtual float TopAboveLine() const { return 0; }  // metres
-  // Returns the top of the line where it is nearest to the point. Both are world positions. With isFromAbove, the
-  // distance is measured horizontally.
-  Vector3 TopNear(const Vector3& point, bool isFromAbove) const;
+  virtual float TopHeightAboveLine() const { return 0; }  // metres from the vertices up to the top of the mesh
+  // Returns the top of the line at the place that is nearest to the point. Both are world positions. If isFromAbove is
+  // true, only the horizontal distance counts.
+  Vector3 FindLineTopNear(const Vector3& point, bool isFromAbove) const;
 };
 class AbstractAreaRenderer : public VertexRenderer {};
 
@@ -54,11 +54,11 @@ class AbstractAreaRenderer : public VertexRenderer {};
 class PlainLineRenderer : public AbstractLineRenderer {
  public:
   void Init(float extrude, float radius);  // metres; the radius is half the width
-  float TopAboveLine() const override { return std::max(_extrude, 0.0f); }
+  float TopHeightAboveLine() const override { return std::max(_extrude, 0.0f); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 
  private:
   float _extrude = 0;
@@ -70,11 +70,11 @@ class TubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;       // metres
   int CrossSegments = 3;  // sides of the cross-section
-  float TopAboveLine() const override { return Radius; }
+  float TopHeightAboveLine() const override { return Radius; }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 };
 
 // A pipe with three sides and rounded bends. SetVertices() removes consecutive duplicates.
@@ -85,7 +85,7 @@ class SmoothTubeRenderer : public AbstractLineRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
 };
 
 // Draws an area: a polygon, extruded by its height, with flat shading.
@@ -95,7 +95,7 @@ class AreaRenderer : public AbstractAreaRenderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  MeshMaker PrepareMesh() override;
+  MeshMaker CreateMeshMaker() override;
   std::size_t MaxVerticesPerFrame() const override { return 200; }  // fewer than for lines, as areas are slower
 
  private:

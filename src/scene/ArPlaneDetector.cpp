@@ -15,18 +15,19 @@ constexpr Colour PLANE_COLOUR{1, 1, 1, VISIBLE_PLANES_OPACITY};
 // Returns the texture of a single dot, which is repeated on the planes. Its background is nearly transparent, so that
 // the floor stays visible.
 TexturePtr CreateDotTexture() {
-  constexpr int SIDE = 32;  // pixels; RADIUS is in pixels, too
-  constexpr float RADIUS = 2.5f, BACKGROUND_OPACITY = 0.06f;
-  Image image(SIDE, SIDE);
-  for (int y = 0; y < SIDE; ++y)
-    for (int x = 0; x < SIDE; ++x) {
-      const float distanceFromCentre = glm::length(Vector2(x - SIDE / 2, y - SIDE / 2));
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(RADIUS - distanceFromCentre, BACKGROUND_OPACITY, 1.0f)));
+  constexpr int TEXTURE_PIXELS = 32;
+  constexpr float DOT_RADIUS_PIXELS = 2.5f, BACKGROUND_OPACITY = 0.06f;
+  Image image(TEXTURE_PIXELS, TEXTURE_PIXELS);
+  for (int y = 0; y < TEXTURE_PIXELS; ++y)
+    for (int x = 0; x < TEXTURE_PIXELS; ++x) {
+      const float distanceFromCentre = glm::length(Vector2(x - TEXTURE_PIXELS / 2, y - TEXTURE_PIXELS / 2));
+      image.SetPixel(x, y,
+                     WHITE.WithAlpha(std::clamp(DOT_RADIUS_PIXELS - distanceFromCentre, BACKGROUND_OPACITY, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
 
-// Returns a triangle fan round the plane's centre.
+// Returns a triangle fan from the plane's centre to its boundary.
 MeshData CreatePlaneMesh(const std::vector<glm::vec2>& boundary) {
   MeshData mesh;
   const auto addVertex = [&](const glm::vec2& vertex) {
@@ -35,17 +36,17 @@ MeshData CreatePlaneMesh(const std::vector<glm::vec2>& boundary) {
   };
   addVertex(glm::vec2(0));
   for (const glm::vec2& vertex : boundary) addVertex(vertex);
-  const auto count = static_cast<std::uint32_t>(boundary.size());
-  for (std::uint32_t i = 0; i < count; ++i)
-    mesh.Indices().insert(mesh.Indices().end(), {0, i + 1, (i + 1) % count + 1});
+  const auto cornerCount = static_cast<std::uint32_t>(boundary.size());
+  for (std::uint32_t i = 0; i < cornerCount; ++i)
+    mesh.Indices().insert(mesh.Indices().end(), {0, i + 1, (i + 1) % cornerCount + 1});
   return mesh;
 }
 
 }  // namespace
 
 ArPlaneDetector::ArPlaneDetector(std::shared_ptr<IArSession> session)
-    : _session(std::move(session)), _log(LogManager::GetLogger<ArPlaneDetector>()) {
-  if (!_session) throw std::invalid_argument("[ARPlaneDetector]: ARPlaneManager can`t be null");
+    : _arSession(std::move(session)), _log(LogManager::GetLogger<ArPlaneDetector>()) {
+  if (!_arSession) throw std::invalid_argument("[ARPlaneDetector]: ARPlaneManager can`t be null");
 }
 
 void ArPlaneDetector::OnCreated() {
@@ -55,8 +56,8 @@ void ArPlaneDetector::OnCreated() {
   _planeMaterial->SetMainTexture(CreateDotTexture());
   _planesRoot = SceneObject::Create("ArPlanes", &Object());
   HidePlanes();
-  _session->SetPlaneDetection(true);
-  _session->PlanesChanged.AddListener(this, &ArPlaneDetector::RedrawPlanes);
+  _arSession->SetPlaneDetectionEnabled(true);
+  _arSession->PlanesChanged.AddListener(this, &ArPlaneDetector::RedrawPlanes);
 }
 
 void ArPlaneDetector::HidePlanes() { _planesRoot->SetActive(false); }
@@ -72,14 +73,14 @@ void ArPlaneDetector::SetVerticalPlanesVisible(bool isVisible) {
     if (plane.IsVertical) plane.Object->SetActive(isVisible);
 }
 
-// Draws all planes again if they are visible, because tracking does not report which ones have changed.
+// Draws all planes again if they are visible, because tracking does not report which planes have changed.
 void ArPlaneDetector::RedrawPlanes() {
   if (!IsPlanesVisible()) return;
-  const std::vector<ArPlane> planes = _session->Planes();
-  std::erase_if(_drawnPlanes, [&](const auto& drawn) {
-    const bool isGone = std::ranges::find(planes, drawn.first, &ArPlane::Id) == planes.end();
-    if (isGone) Destroy(drawn.second.Object);
-    return isGone;
+  const std::vector<ArPlane> planes = _arSession->Planes();
+  std::erase_if(_drawnPlanes, [&](const auto& entry) {
+    const bool isPlaneGone = std::ranges::find(planes, entry.first, &ArPlane::Id) == planes.end();
+    if (isPlaneGone) Destroy(entry.second.Object);
+    return isPlaneGone;
   });
   for (const ArPlane& plane : planes) DrawPlane(plane);
 }
@@ -98,19 +99,20 @@ void ArPlaneDetector::DrawPlane(const ArPlane& plane) {
 }
 
 float ArPlaneDetector::GetSpatialHeightInPoint(const Vector3& point) const {
-  const auto below = Object().Get<ISpatialIntersectionDetector>()->GetIntersection(point, -UP);
-  if (!below) return 0;
-  const float height = glm::distance(point, *below);
+  const auto pointBelow = Object().Get<ISpatialIntersectionDetector>()->GetIntersection(point, -UP);
+  if (!pointBelow) return 0;
+  const float height = glm::distance(point, *pointBelow);
   if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("Autodetected height: {0}", height);
   return height;
 }
 
 std::optional<ArPlane> ArPlaneDetector::GetClosestToUserTrackedPlane() const {
-  const std::vector<ArPlane> planes = _session->Planes();
-  const Vector3 user = MainCamera().Position();
-  const auto nearest = std::ranges::min_element(
-      planes, {}, [&](const ArPlane& plane) { return glm::distance(user, Object().ToWorld(plane.Centre.Position)); });
-  return nearest == planes.end() ? std::nullopt : std::optional(*nearest);
+  const std::vector<ArPlane> planes = _arSession->Planes();
+  const Vector3 cameraPosition = MainCamera().Position();
+  const auto nearestPlane = std::ranges::min_element(planes, {}, [&](const ArPlane& plane) {
+    return glm::distance(cameraPosition, Object().ToWorld(plane.Centre.Position));
+  });
+  return nearestPlane == planes.end() ? std::nullopt : std::optional(*nearestPlane);
 }
 
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session) {

@@ -1,5 +1,5 @@
-// Draws the planes that the phone's tracking has found, and measures heights above them. BuildArPlanes() adds it to the
-// origin of the tracking session, together with the SpatialIntersectionDetector that it needs.
+// Draws the planes that the phone's tracking has found, and measures heights above them. Needs a
+// SpatialIntersectionDetector on the same object, see BuildArPlanes().
 #pragma once
 
 #include <unordered_map>
@@ -40,7 +40,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   void RedrawPlanes();
   void DrawPlane(const ArPlane& plane);
 
-  std::shared_ptr<IArSession> _session;
+  std::shared_ptr<IArSession> _arSession;
   Ref<SceneObject> _planesRoot;  // parent of the drawn planes; inactive while they are hidden
   std::unordered_map<Guid, DrawnPlane> _drawnPlanes;
   bool _areVerticalPlanesVisible = true;
@@ -49,7 +49,8 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   mutable HeightLogFilter _heightLogFilter;
 };
 
-// Adds an ArPlaneDetector and a SpatialIntersectionDetector to the object whose coordinates tracking uses.
+// Adds an ArPlaneDetector and a SpatialIntersectionDetector to the session's origin. Tracking reports positions in the
+// coordinates of this object.
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session);
 
 }  // namespace plom

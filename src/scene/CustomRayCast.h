@@ -10,13 +10,13 @@
 
 namespace plom::CustomRayCast {
 
-// Interpolates between the four values round the point, which must be inside the grid. The first value of the grid is
-// at the position "start". Each side is rectSideSize metres long and has initialGridSize values.
-float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::vector<float>& heights,
+// Returns the height at a point inside the grid, interpolated between the four values round it. The first value of the
+// grid is at northWestCorner. Each side of the grid is rectSideSize metres long and has initialGridSize values.
+float GetHeightAtPoint(const Vector3& point, const Vector3& northWestCorner, const std::vector<float>& heights,
                        float rectSideSize, int initialGridSize);
 
-// Returns the number of the cell, counted from 1, that contains this offset from the first edge of the grid. An offset
-// that is less than 0.0001 cells behind a border still belongs to the cell before the border.
+// Returns which cell of the grid, counted from 1, is at this distance from the grid's west or north edge. Allows for
+// rounding errors: a point less than 0.0001 cells beyond a border still belongs to the cell before the border.
 int GetIndexOfSection(float cellSize, float offset);
 
 // Returns the first point where the ray hits the ground from above, or nullopt if there is none within maximumMetres.

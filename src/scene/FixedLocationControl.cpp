@@ -13,9 +13,9 @@ void FixedLocationControl::SetFixedLocationState(bool isFixed) {
 
 void FixedLocationControl::OnEveryFrame() {
   if (!_fixedLocation) return;
-  const Vector3 camera = MainCamera().Position();
-  SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(camera - _oldCameraPosition, true);
-  _oldCameraPosition = camera;
+  const Vector3 cameraPosition = MainCamera().Position();
+  SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(cameraPosition - _oldCameraPosition, true);
+  _oldCameraPosition = cameraPosition;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// While this is on, the scene moves horizontally with the camera. So the user stays at the same place in the scene,
-// even when walking.
+// Keeps the user at the same place in the scene, even when walking: the scene moves horizontally with the camera.
+// SetFixedLocationState() switches this on and off.
 #pragma once
 
 #include "Component.h"

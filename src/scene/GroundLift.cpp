@@ -4,24 +4,24 @@
 
 namespace plom {
 
-void GroundLift::UpdateFlatGround(const Terrain& terrain) {
+void GroundLift::UpdateFlatGroundHeight(const Terrain& terrain) {
   if (terrain.IsReliefShown)
     _flatGroundOffset = 0;
-  else if (terrain.HeightAboveStart)
-    SetFlatGroundOffset(*terrain.HeightAboveStart);
+  else if (terrain.HeightAboveSceneStart)
+    SetFlatGroundOffset(*terrain.HeightAboveSceneStart);
 }
 
-float GroundLift::ApplyMeasurement(float groundHeight, const Terrain& terrain) {
-  UpdateFlatGround(terrain);
-  if (terrain.HeightAboveStart) return groundHeight - *terrain.HeightAboveStart;
+float GroundLift::ApplyClimbAndFindDrift(float groundHeight, const Terrain& terrain) {
+  UpdateFlatGroundHeight(terrain);
+  if (terrain.HeightAboveSceneStart) return groundHeight - *terrain.HeightAboveSceneStart;
   if (!terrain.IsReliefShown) SetFlatGroundOffset(groundHeight);
   return 0;
 }
 
 // Ignores changes below 1 cm, because thousands of objects move with the flat ground.
 void GroundLift::SetFlatGroundOffset(float metres) {
-  constexpr float MIN_CHANGE = 0.01f;  // metres
-  if (std::abs(metres - _flatGroundOffset) >= MIN_CHANGE) _flatGroundOffset = metres;
+  constexpr float MIN_OFFSET_CHANGE = 0.01f;  // metres
+  if (std::abs(metres - _flatGroundOffset) >= MIN_OFFSET_CHANGE) _flatGroundOffset = metres;
 }
 
 }  // namespace plom

@@ -33,18 +33,18 @@ struct TileSize {
 };
 
 // Returns how many tiles the second one is east of the first, by the shorter way round the Earth. Negative to the west.
-int ColumnsBetween(const TileId& from, const TileId& to) {
-  const int worldColumns = 1 << LandscapeProvider::ZOOM_LEVEL, east = to.X() - from.X();
-  if (std::abs(east) <= worldColumns / 2) return east;
-  return east > 0 ? east - worldColumns : east + worldColumns;
+int TileColumnsBetween(const TileId& from, const TileId& to) {
+  const int columnsRoundEarth = 1 << LandscapeProvider::ZOOM_LEVEL, columnsEastward = to.X() - from.X();
+  if (std::abs(columnsEastward) <= columnsRoundEarth / 2) return columnsEastward;
+  return columnsEastward > 0 ? columnsEastward - columnsRoundEarth : columnsEastward + columnsRoundEarth;
 }
 
 float InterpolateHeight(const EllipsoidData& data, const TileId& tile, const GeoCoordinate& coordinate) {
   const auto [width, aspectRatio] = TileSize(tile);
-  const float half = width / 2;
-  const Vector3 fromCentre = GetSurfaceShiftXz(tile.Center(), coordinate) / Vector3(1, 1, aspectRatio);
-  const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
-  return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, width, data.Columns);
+  const float halfWidth = width / 2;
+  const Vector3 offsetFromCentre = GetSurfaceShiftXz(tile.Center(), coordinate) / Vector3(1, 1, aspectRatio);
+  const Vector3 clampedOffset = glm::clamp(offsetFromCentre, Vector3(-halfWidth), Vector3(halfWidth));
+  return CustomRayCast::GetHeightAtPoint(clampedOffset, {-halfWidth, 0, halfWidth}, data.Heights, width, data.Columns);
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> fa
 }
 
 void LandscapeProvider::Reset() {
-  _isFollowingUser = false;
+  _isInitialLoadDone = false;
   ++_loadNumber;
   _loadedTiles.clear();
   _pendingTiles.clear();
@@ -88,44 +88,47 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
   _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
   const Routine loading = LoadTiles(GetTilesInRadius(), timeout);
   co_yield loading;
-  _isFollowingUser = true;
+  _isInitialLoadDone = true;
   co_yield FindTile(_originTile) != nullptr;
 }
 
 void LandscapeProvider::CheckLoadNeeded() {
-  if (!_isFollowingUser) return;
-  // Failed tiles are requested again after this pause. It ends just before SceneManager's first check after a failure.
-  constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
-  const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
-  if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
-  _currentTile = tile;
-  const std::vector<TileId> missing = GetTilesInRadius();
-  if (missing.empty()) return;
-  StartRoutine(LoadTiles(missing, std::make_shared<const ForegroundTimeout>(*this, SECONDS_BEFORE_CACHE_FALLBACK)));
+  if (!_isInitialLoadDone) return;
+  // Pause before failed tiles are requested again. It must be over after FIRST_PAUSE_SECONDS, when SceneManager checks
+  // for missing data.
+  constexpr double RETRY_SECONDS = RetryPause::FIRST_PAUSE_SECONDS - 1;
+  const TileId userTile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
+  if (userTile == _currentTile && CurrentClock().MonotonicSeconds() < _lastTileRequestAt + RETRY_SECONDS) return;
+  _currentTile = userTile;
+  const std::vector<TileId> missingTiles = GetTilesInRadius();
+  if (missingTiles.empty()) return;
+  StartRoutine(
+      LoadTiles(missingTiles, std::make_shared<const ForegroundTimeout>(*this, SECONDS_BEFORE_CACHE_FALLBACK)));
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
-  if (_isFollowingUser && !FindTile(_originTile)) {
-    const bool isMissing = _pendingTiles.empty() && !_emptyTiles.contains(ToText(_originTile));
-    return isMissing ? std::vector{_originTile} : std::vector<TileId>();
+  if (_isInitialLoadDone && !FindTile(_originTile)) {
+    const bool needsOriginTile = _pendingTiles.empty() && !_emptyTiles.contains(ToText(_originTile));
+    return needsOriginTile ? std::vector{_originTile} : std::vector<TileId>();
   }
-  std::vector<TileId> tiles;
+  std::vector<TileId> missingTiles;
   for (int x = _currentTile.X() - LOAD_RADIUS; x <= _currentTile.X() + LOAD_RADIUS; ++x)
     for (int y = _currentTile.Y() - LOAD_RADIUS; y <= _currentTile.Y() + LOAD_RADIUS; ++y) {
       const TileId tile(x, y, ZOOM_LEVEL);
-      const std::string name = ToText(tile);
-      if (!FindTile(tile) && !_pendingTiles.contains(name) && !_emptyTiles.contains(name)) tiles.push_back(tile);
+      const std::string tileName = ToText(tile);
+      if (!FindTile(tile) && !_pendingTiles.contains(tileName) && !_emptyTiles.contains(tileName))
+        missingTiles.push_back(tile);
     }
-  const auto distance = [&](const TileId& tile) {
-    return std::max(std::abs(ColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
+  const auto tileDistance = [&](const TileId& tile) {
+    return std::max(std::abs(TileColumnsBetween(_currentTile, tile)), std::abs(tile.Y() - _currentTile.Y()));
   };
-  std::stable_sort(tiles.begin(), tiles.end(),
-                   [&](const TileId& a, const TileId& b) { return distance(a) < distance(b); });
-  return tiles;
+  std::stable_sort(missingTiles.begin(), missingTiles.end(),
+                   [&](const TileId& a, const TileId& b) { return tileDistance(a) < tileDistance(b); });
+  return missingTiles;
 }
 
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout) {
-  _lastRequestAt = CurrentClock().MonotonicSeconds();
+  _lastTileRequestAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   const std::size_t tileCountBefore = _loadedTiles.size();
   std::vector<Task<>> tileLoads;
@@ -133,16 +136,18 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
     tileLoads.push_back(AsTask(LoadLandscape(tile, timeout)));
     RunCoroutine(tileLoads.back(), *this);
   }
-  for (const Task<>& load : tileLoads) {
-    while (!load.IsCompleted()) co_yield NextFrame{};
-    if (load.IsFaulted()) Log().LogException(load.Exception());
+  for (const Task<>& tileLoad : tileLoads) {
+    while (!tileLoad.IsCompleted()) co_yield NextFrame{};
+    if (tileLoad.IsFaulted()) Log().LogException(tileLoad.Exception());
   }
-  if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == tileCountBefore) co_return;
+  if (!_isInitialLoadDone || loadNumber != _loadNumber || _loadedTiles.size() == tileCountBefore) co_return;
   TilesAdded.Invoke();
-  const std::vector<TileId> missing = GetTilesInRadius();
-  if (tileCountBefore > 0 || missing.empty()) co_return;
-  const Routine loadingOthers = LoadTiles(missing, timeout);  // after the first tile, to which all heights are relative
-  co_yield loadingOthers;
+  const std::vector<TileId> missingTiles = GetTilesInRadius();
+  if (tileCountBefore > 0 || missingTiles.empty()) co_return;
+  // The tile at the scene's origin was missing until now. All heights are relative to this tile, so the other tiles are
+  // loaded only now.
+  const Routine loadingOtherTiles = LoadTiles(missingTiles, timeout);
+  co_yield loadingOtherTiles;
 }
 
 std::string LandscapeProvider::CacheKeyOf(const TileId& tile) const {
@@ -150,81 +155,85 @@ std::string LandscapeProvider::CacheKeyOf(const TileId& tile) const {
 }
 
 RoutineOf<LandscapeProvider::EllipsoidDataPtr> LandscapeProvider::RequestTile(TileId tile) {
-  constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for earlier locations
+  constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for places visited before
   const std::string cacheKey = CacheKeyOf(tile);
   const auto request = AsTask(_landscapeApiFacade->GetTileData(_companySlug, TileDataType::BingElevation,
                                                                CustomElevationProvider, ToText(tile)));
   co_yield request.Run();
-  const EllipsoidDataPtr heights = std::make_shared<const EllipsoidData>(request.Result());
-  std::erase_if(_cachedTiles, [&](const auto& cached) { return cached.first == cacheKey; });
+  const EllipsoidDataPtr tileData = std::make_shared<const EllipsoidData>(request.Result());
+  std::erase_if(_cachedTiles, [&](const auto& cachedTile) { return cachedTile.first == cacheKey; });
   if (_cachedTiles.size() == MAX_CACHED_TILES) _cachedTiles.erase(_cachedTiles.begin());
-  _cachedTiles.emplace_back(cacheKey, heights);
-  co_yield EllipsoidDataPtr(heights);
+  _cachedTiles.emplace_back(cacheKey, tileData);
+  co_yield EllipsoidDataPtr(tileData);
 }
 
 Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout) {
   const int loadNumber = _loadNumber;
   _pendingTiles.insert(ToText(tile));
-  const auto cached =
+  const auto cachedTile =
       std::ranges::find(_cachedTiles, CacheKeyOf(tile), &std::pair<std::string, EllipsoidDataPtr>::first);
-  EllipsoidDataPtr heights = cached == _cachedTiles.end() ? nullptr : cached->second;
+  EllipsoidDataPtr tileData = cachedTile == _cachedTiles.end() ? nullptr : cachedTile->second;
   const auto tileRequest = AsTask(RequestTile(tile));
   RunCoroutine(tileRequest, *this);
-  while (!tileRequest.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
+  while (!tileRequest.IsCompleted() && !(tileData && timeout->IsOver())) co_yield NextFrame{};
   if (tileRequest.IsFaulted()) {
-    const std::string failure = MessageOf(tileRequest.Exception());
-    if (_logThrottle.ShouldLog(failure))
-      Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
+    const std::string failureMessage = MessageOf(tileRequest.Exception());
+    if (_logThrottle.ShouldLog(failureMessage))
+      Log().LogErrorFormat("Get tile data request failed with message: {0}", failureMessage);
   } else if (tileRequest.IsCompleted()) {
-    heights = tileRequest.Result();
+    tileData = tileRequest.Result();
   }
-  const bool isOrigin = tile == _originTile;
-  while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
+  const bool isOriginTile = tile == _originTile;
+  while (loadNumber == _loadNumber && !isOriginTile && _pendingTiles.contains(ToText(_originTile)))
+    co_yield NextFrame{};
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
-  if (!heights) co_return;
-  // Adds the tile only if it has heights. The tile at the scene's origin must be loaded, as heights are relative to it.
-  if (heights->Heights.empty())
+  if (!tileData) co_return;
+  // Adds the tile if it has heights and the tile at the scene's origin is loaded, because all heights are relative to
+  // that tile.
+  if (tileData->Heights.empty())
     _emptyTiles.insert(ToText(tile));
-  else if (isOrigin || FindTile(_originTile))
-    AddTile(tile, heights);
+  else if (isOriginTile || FindTile(_originTile))
+    AddTile(tile, tileData);
 }
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidData) {
-  const EllipsoidData& data = *ellipsoidData;
-  constexpr float OVERLAP = 0.01f;  // metres by which tiles overlap, as rounding could cause gaps
+  const EllipsoidData& heightData = *ellipsoidData;
+  constexpr float TILE_OVERLAP = 0.01f;  // metres by which tiles overlap, as rounding could cause gaps
   const auto [width, aspectRatio] = TileSize(tile);
-  const float tileSize = width + OVERLAP, cellSize = tileSize / static_cast<float>(data.Columns - 1);
-  if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(data, tile, _initialLocation);
-  const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
-  object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
-                           GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
+  const float tileWidth = width + TILE_OVERLAP, cellSize = tileWidth / static_cast<float>(heightData.Columns - 1);
+  if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(heightData, tile, _initialLocation);
+  const auto tileObject = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
+  tileObject->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
+                               GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
 
-  // The scene is flat, but the Earth is curved. So the distance from the scene's plane down to the ellipsoid is
-  // subtracted from each height. Positions are relative to the tile's north-west corner.
-  const Vector3 ellipsoidOrigin = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileSize / 2, 0, -tileSize / 2);
-  std::vector<float> heights;
-  heights.reserve(data.Heights.size());
-  for (int row = 0; row < data.Rows; ++row)
-    for (int column = 0; column < data.Columns; ++column) {
-      const glm::vec2 position(cellSize * static_cast<float>(column), -cellSize * static_cast<float>(row));
-      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(
-          position, {ellipsoidOrigin.x, ellipsoidOrigin.z});
-      heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - _initialEllipsoidalHeight);
+  // The scene is flat, but the Earth is curved. So each height is reduced by the distance from the scene's horizontal
+  // plane down to the ellipsoid. Positions are relative to the tile's north-west corner.
+  const Vector3 ellipsoidOrigin =
+      tileObject->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileWidth / 2, 0, -tileWidth / 2);
+  std::vector<float> sceneHeights;
+  sceneHeights.reserve(heightData.Heights.size());
+  for (int row = 0; row < heightData.Rows; ++row)
+    for (int column = 0; column < heightData.Columns; ++column) {
+      const glm::vec2 vertexPosition(cellSize * static_cast<float>(column), -cellSize * static_cast<float>(row));
+      const auto curvatureDrop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(
+          vertexPosition, {ellipsoidOrigin.x, ellipsoidOrigin.z});
+      sceneHeights.push_back(heightData.Heights[sceneHeights.size()] - curvatureDrop.value_or(0) -
+                             _initialEllipsoidalHeight);
     }
-  object->SetLocalScale({1, 1, aspectRatio});
-  auto& surface = object->Add<Surface>();
-  surface.Initialize(tileSize, _surfaceMaterials);
-  surface.SetHeights(std::move(heights), data.Columns);
-  if (_isElevated) surface.ElevateMesh();
-  if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);
-  _loadedTiles.push_back({tile, std::move(ellipsoidData), &surface});
+  tileObject->SetLocalScale({1, 1, aspectRatio});
+  auto& tileSurface = tileObject->Add<Surface>();
+  tileSurface.Initialize(tileWidth, _surfaceMaterials);
+  tileSurface.SetHeights(std::move(sceneHeights), heightData.Columns);
+  if (_isElevated) tileSurface.ElevateMesh();
+  if (_surfaceGridMode != SurfaceGridMode::None) tileSurface.ChangeSurfaceGridMode(_surfaceGridMode);
+  _loadedTiles.push_back({tile, std::move(ellipsoidData), &tileSurface});
 }
 
 const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
-  const auto found =
+  const auto foundTile =
       std::find_if(_loadedTiles.begin(), _loadedTiles.end(), [&](const Tile& loaded) { return loaded.Id == tile; });
-  return found == _loadedTiles.end() ? nullptr : &*found;
+  return foundTile == _loadedTiles.end() ? nullptr : &*foundTile;
 }
 
 std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate& coordinate) const {
@@ -233,12 +242,12 @@ std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate
   return InterpolateHeight(*tile->Data, tile->Id, coordinate);
 }
 
-std::optional<float> LandscapeProvider::GetCachedHeight(const GeoCoordinate& coordinate) const {
+std::optional<float> LandscapeProvider::GetCachedEllipsoidalHeight(const GeoCoordinate& coordinate) const {
   const TileId tile = TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL);
-  const std::string keyEnd = "/" + ToText(tile);
-  for (auto cached = _cachedTiles.rbegin(); cached != _cachedTiles.rend(); ++cached)
-    if (cached->first.ends_with(keyEnd) && !cached->second->Heights.empty())
-      return InterpolateHeight(*cached->second, tile, coordinate);
+  const std::string cacheKeyEnd = "/" + ToText(tile);
+  for (auto cachedTile = _cachedTiles.rbegin(); cachedTile != _cachedTiles.rend(); ++cachedTile)
+    if (cachedTile->first.ends_with(cacheKeyEnd) && !cachedTile->second->Heights.empty())
+      return InterpolateHeight(*cachedTile->second, tile, coordinate);
   return std::nullopt;
 }
 
@@ -253,21 +262,21 @@ void LandscapeProvider::FlattenMesh() {
 }
 
 void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
-  _gridMode = mode;
+  _surfaceGridMode = mode;
   for (const Tile& tile : _loadedTiles) tile.TileSurface->ChangeSurfaceGridMode(mode);
 }
 
 const Surface* LandscapeProvider::FindNearestSurface(const Vector3& worldPoint) const {
   if (_loadedTiles.empty()) return nullptr;
   // The container is never scaled, so the transposed matrix is the inverse rotation.
-  const Matrix4& toWorld = _surfaceContainer->LocalToWorld();
-  const Vector3 localPoint = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
-  const auto nearest = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
-    const SceneObject& ground = tile.TileSurface->Object();
-    const Vector3 fromCentre = glm::abs(localPoint - ground.LocalPosition()) / ground.LocalScale();
-    return std::max(fromCentre.x, fromCentre.z);
+  const Matrix4& containerToWorld = _surfaceContainer->LocalToWorld();
+  const Vector3 localPoint = glm::transpose(glm::mat3(containerToWorld)) * (worldPoint - Vector3(containerToWorld[3]));
+  const auto nearestTile = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
+    const SceneObject& tileObject = tile.TileSurface->Object();
+    const Vector3 offsetFromCentre = glm::abs(localPoint - tileObject.LocalPosition()) / tileObject.LocalScale();
+    return std::max(offsetFromCentre.x, offsetFromCentre.z);
   });
-  return nearest->TileSurface.Get();
+  return nearestTile->TileSurface.Get();
 }
 
 std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
@@ -275,16 +284,16 @@ std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldP
   return surface ? surface->FindSurfacePoint(worldPoint) : std::nullopt;
 }
 
-std::optional<float> LandscapeProvider::FindRelief(const Vector3& worldPoint) const {
+std::optional<float> LandscapeProvider::FindReliefHeight(const Vector3& worldPoint) const {
   const Surface* surface = FindNearestSurface(worldPoint);
-  return surface ? surface->FindRelief(worldPoint) : std::nullopt;
+  return surface ? surface->FindReliefHeight(worldPoint) : std::nullopt;
 }
 
 bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
-  const auto found = CustomRayCast::FindGround(
+  const auto hitPoint = CustomRayCast::FindGround(
       ray, maximumMetres, [&](const Vector3& point) { return point.y - GetSurfacePoint(point).y; });
-  hit = found.value_or(Vector3(0));
-  return found.has_value();
+  hit = hitPoint.value_or(Vector3(0));
+  return hitPoint.has_value();
 }
 
 bool LandscapeProvider::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {

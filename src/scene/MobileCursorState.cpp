@@ -8,11 +8,12 @@ namespace plom {
 void MobileCursorState::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   RayHit hit;
-  // The result is cached, because the pointer at the centre of the screen casts the same ray in the next frame.
-  const bool isHit =
-      camera && CastCachedRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
-      hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
-  _hitInfo = isHit ? hit : RayHit();
+  // Uses CastCachedRay(), because the touch handling also casts the ray through the centre of the screen.
+  const bool isObjectHit =
+      camera &&
+      CastCachedRay(camera->ScreenRay(camera->SizeInPixels() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+      hit.HitCollider->Object().Tag() != Constants::OCCLUSION_TAG;
+  _hitInfo = isObjectHit ? hit : RayHit();
 }
 
 Vector3 MobileCursorState::GetFocusPoint() const {

@@ -15,10 +15,10 @@ class MobileCursorState : public Component, public ICursorState {
 
   Vector3 GetFocusPoint() const override;
   Ref<SceneObject> HitObject() const override {
-    return _hitInfo.Target ? Ref<SceneObject>(&_hitInfo.Target->Object()) : nullptr;
+    return _hitInfo.HitCollider ? Ref<SceneObject>(&_hitInfo.HitCollider->Object()) : nullptr;
   }
   const RayHit& HitInfo() const override { return _hitInfo; }
-  bool IsGazingAtObject() const override { return static_cast<bool>(_hitInfo.Target); }
+  bool IsGazingAtObject() const override { return static_cast<bool>(_hitInfo.HitCollider); }
 
   void OnEveryFrame() override;
 

@@ -19,12 +19,12 @@ void SetShader(const PlacemarkRef& placemark, const std::string& shader) {
 
 void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-  if (const auto* decorator = DecoratorOf(record)) decorator->DecorateObject(placemark, mode);
+  if (const auto* decorator = SceneModeDecoratorOf(record)) decorator->DecorateObject(placemark, mode);
 
-  const bool replacesObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  const bool markReplacesObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
   const std::string& colourText =
-      replacesObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
-  const Colour colour = HexToColor(VisibleColour(record, colourText));
+      markReplacesObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
+  const Colour colour = HexToColor(ColourOrFallback(record, colourText));
   if (auto* lineMark = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
     lineMark->SetColour(colour);
   else if (auto* pointMark = placemark.PlacemarkProjection->Get<Renderer>())

@@ -13,7 +13,7 @@ void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode);
 void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type);
 // Sets how the surface of an area is drawn, for example with a grid. Other placemarks do not change.
 void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shading);
-// Sets the shader for this mode. In TransparentMode, which means that no pit is open, areas get their shading back.
+// Sets the shader for a render mode. In TransparentMode, no pit is open, and areas get their surface shading back.
 void ApplyRenderMode(const PlacemarkRef& placemark, RenderMode mode, SurfaceShadingType shading);
 
 }  // namespace plom

@@ -26,10 +26,11 @@ void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
   OnPlacemarkSelected.Invoke(record);
 }
 
-void PlacemarkSelector::SelectWithoutEvents(const PlacemarkRefPtr& rebuilt) {
-  _selectedPlacemark = rebuilt;
-  const PlacemarkBaseDataViewModel& record = *rebuilt->PlacemarkViewModel;
-  rebuilt->PlacemarkController->HighlightObject(HexToColor(VisibleColour(record, record.MainColor)), HIGHLIGHT_SHADER);
+void PlacemarkSelector::SelectWithoutEvents(const PlacemarkRefPtr& placemark) {
+  _selectedPlacemark = placemark;
+  const PlacemarkBaseDataViewModel& record = *placemark->PlacemarkViewModel;
+  placemark->PlacemarkController->HighlightObject(HexToColor(ColourOrFallback(record, record.MainColor)),
+                                                  HIGHLIGHT_SHADER);
 }
 
 void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController) {
@@ -41,7 +42,7 @@ void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController)
 
 void PlacemarkSelector::DeselectPlacemark() {
   if (!_selectedPlacemark && !_selectedBimModel) return;
-  // The selected object's component. It is null if the object was destroyed because the scene was loaded again.
+  // The component of the selected object. Null if the object was destroyed, for example by a new load of the scene.
   const Ref<PlacemarkController> controller =
       _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
   _selectedPlacemark = nullptr;

@@ -1,5 +1,5 @@
-// Stores which placemark or building model is selected, and raises the events for that. A selected placemark is
-// highlighted.
+// Stores which placemark or building model is selected, and raises events when the selection changes. A selected
+// placemark is highlighted.
 #pragma once
 
 #include "Component.h"
@@ -14,8 +14,8 @@ class PlacemarkSelector : public Component, public IPlacemarkSelector {
   void SelectPlacemark(const PlacemarkRefPtr& placemark) override;
   void SelectBimModel(PlacemarkController& placemarkController) override;
   void DeselectPlacemark() override;
-  // Call this if the selected placemark was built again. It stays selected, and no events are raised.
-  void SelectWithoutEvents(const PlacemarkRefPtr& rebuilt);
+  // Selects and highlights the placemark, but raises no events. Call this if the selected placemark was built again.
+  void SelectWithoutEvents(const PlacemarkRefPtr& placemark);
 
  private:
   PlacemarkRefPtr _selectedPlacemark;

@@ -18,9 +18,9 @@ namespace {
 constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the load's centre to each side; shapes are cut there
 
 // At this company's site, placemarks are so close together that they are loaded within a smaller radius.
-constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
+constexpr std::string_view SMALL_RADIUS_COMPANY = "tovek";
 
-// Returns the shape's vertices with their heights. Clipping needs them, as it interpolates the height at each cut.
+// Returns the shape's vertices with their heights, because clipping interpolates the height at each cut.
 template <class Shape>
 GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBaseDataViewModel& record) {
   const std::vector<double> heights = ShownHeights(record, shape);
@@ -31,7 +31,7 @@ GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBas
 }
 
 template <class Geometry>
-PlacemarkPtr CopyWithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
+PlacemarkPtr CreatePartRecord(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
   const auto geometry = std::make_shared<Geometry>();
   for (const GeoCoordinate& point : part)
     geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
@@ -48,30 +48,30 @@ struct PreparedRecords {
 };
 
 // Adds the parts of a record to the list: its points one by one, or its lines or areas, clipped to the box.
-void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
-                    PlacemarksLoadingManager::Placemarks& parts) {
+void SplitRecordIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
+                          PlacemarksLoadingManager::Placemarks& parts) {
   if (record->IsPoint()) {
     if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
-      const auto singlePoint = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
-      singlePoint->GeometryType = GeometryType::Point;
-      singlePoint->Geometry = point;
-      singlePoint->Latitude = point->Latitude;
-      singlePoint->Longitude = point->Longitude;
-      singlePoint->Altitude = ShownHeight(*record, *point);
-      parts.push_back(singlePoint);
+      const auto pointRecord = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
+      pointRecord->GeometryType = GeometryType::Point;
+      pointRecord->Geometry = point;
+      pointRecord->Latitude = point->Latitude;
+      pointRecord->Longitude = point->Longitude;
+      pointRecord->Altitude = ShownHeight(*record, *point);
+      parts.push_back(pointRecord);
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
       for (const auto& part : box.GetLineSegments(CoordinatesOf(*line, *record)))
-        parts.push_back(CopyWithPart<LineGeometry>(*record, part));
+        parts.push_back(CreatePartRecord<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
       auto ring = CoordinatesOf(*polygon, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());
-        parts.push_back(CopyWithPart<PolygonGeometry>(*record, part));
+        parts.push_back(CreatePartRecord<PolygonGeometry>(*record, part));
       }
     }
   }
@@ -79,7 +79,7 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
 
 // Returns the distance in metres to the nearest point of the record. It is approximate, because it is only used for
 // sorting.
-double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
+double DistanceToRecord(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
   constexpr double METRES_PER_DEGREE = 111320;
   const double metresPerLongitudeDegree = METRES_PER_DEGREE * std::cos(location.Latitude * std::numbers::pi / 180);
   const auto offsetTo = [&](double latitude, double longitude) {
@@ -90,16 +90,17 @@ double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate&
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
   const std::vector<PointGeometry>* vertices = line ? &line->Points : area ? &area->Points : nullptr;
   if (!vertices || vertices->empty()) return glm::length(offsetTo(record.Latitude, record.Longitude));
-  // For an area, the search starts with the side from the last vertex to the first one, which closes the outline.
-  glm::dvec2 from = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
-  if (line) from = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
-  double nearestDistance = glm::length(from);
+  // The outline of an area is closed, so its first side starts at the last vertex. A line starts at its first vertex.
+  glm::dvec2 segmentStart = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
+  if (line) segmentStart = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
+  double nearestDistance = glm::length(segmentStart);
   for (const PointGeometry& vertex : *vertices) {
-    const glm::dvec2 to = offsetTo(vertex.Latitude, vertex.Longitude), segment = to - from;
+    const glm::dvec2 segmentEnd = offsetTo(vertex.Latitude, vertex.Longitude), segment = segmentEnd - segmentStart;
     const double lengthSquared = glm::dot(segment, segment);
-    const double ratio = lengthSquared > 0 ? std::clamp(-glm::dot(from, segment) / lengthSquared, 0.0, 1.0) : 0;
-    nearestDistance = std::min(nearestDistance, glm::length(from + segment * ratio));
-    from = to;
+    const double ratioAlongSegment =
+        lengthSquared > 0 ? std::clamp(-glm::dot(segmentStart, segment) / lengthSquared, 0.0, 1.0) : 0;
+    nearestDistance = std::min(nearestDistance, glm::length(segmentStart + segment * ratioAlongSegment));
+    segmentStart = segmentEnd;
   }
   return nearestDistance;
 }
@@ -107,7 +108,7 @@ double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate&
 void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
   std::vector<std::pair<double, PlacemarkPtr>> recordsByDistance;
   for (PlacemarkPtr& record : records) {
-    const double distance = DistanceTo(*record, location);
+    const double distance = DistanceToRecord(*record, location);
     recordsByDistance.emplace_back(distance, std::move(record));
   }
   std::ranges::stable_sort(recordsByDistance, {}, &std::pair<double, PlacemarkPtr>::first);
@@ -133,88 +134,88 @@ ILog& Log() {
 }
 
 // Splits the records of a response into their parts, and clips lines and areas to the square round the centre. If the
-// response is incomplete, "cached" has the old records: those that are missing in the response are added to the result.
-// May run on any thread.
+// response is incomplete, cachedRecords has the old records: those that are missing in the response are added to the
+// result. May run on any thread.
 PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& response,
-                               const PlacemarksLoadingManager::Placemarks& cached, const GeoCoordinate& centre) {
+                               const PlacemarksLoadingManager::Placemarks& cachedRecords, const GeoCoordinate& centre) {
   const GeoBoundingBox clippingBox = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-  PreparedRecords prepared;
+  PreparedRecords preparedRecords;
   std::unordered_set<std::string> idsInResponse;
   for (const PlacemarkPtr& record : response) {
-    if (!cached.empty()) idsInResponse.insert(record->UniqueId());
-    prepared.LayersInResponse.insert(record->SceneLayer);
-    PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
+    if (!cachedRecords.empty()) idsInResponse.insert(record->UniqueId());
+    preparedRecords.LayersInResponse.insert(record->SceneLayer);
+    PlacemarksLoadingManager::Placemarks& parts = preparedRecords.Records[record->SceneLayer];
     try {
       if (record->IsGeometryEmpty()) {
         Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
-        prepared.SkippedIds.push_back(record->UniqueId());
+        preparedRecords.SkippedIds.push_back(record->UniqueId());
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
-          prepared.MultiGeometryIds.push_back(record->UniqueId());
-        SplitIntoParts(record, clippingBox, parts);
+          preparedRecords.MultiGeometryIds.push_back(record->UniqueId());
+        SplitRecordIntoParts(record, clippingBox, parts);
       } else {
         parts.push_back(record);
       }
     } catch (...) {
       Log().LogException(std::current_exception());
-      prepared.SkippedIds.push_back(record->UniqueId());
+      preparedRecords.SkippedIds.push_back(record->UniqueId());
     }
   }
-  for (const PlacemarkPtr& record : cached)
-    if (!idsInResponse.contains(record->UniqueId())) prepared.Records[record->SceneLayer].push_back(record);
-  return prepared;
+  for (const PlacemarkPtr& record : cachedRecords)
+    if (!idsInResponse.contains(record->UniqueId())) preparedRecords.Records[record->SceneLayer].push_back(record);
+  return preparedRecords;
 }
 
 }  // namespace
 
 PlacemarksLoadingManager::PlacemarksLoadingManager(CompaniesApiClient companiesApiClient, SessionPtr executionContext)
-    : _companiesApiClient(std::move(companiesApiClient)), _session(std::move(executionContext)) {}
+    : _companiesApiClient(std::move(companiesApiClient)), _sessionProperties(std::move(executionContext)) {}
 
-bool PlacemarksLoadingManager::IsSmallSite() const {
-  return EqualsIgnoreCase(_session->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_SITE_COMPANY);
+bool PlacemarksLoadingManager::UsesSmallRadius() const {
+  return EqualsIgnoreCase(_sessionProperties->GetProperty<CompanyPtr>("ActiveCompany")->Slug, SMALL_RADIUS_COMPANY);
 }
 
-int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return IsSmallSite() ? 50 : 120; }
-float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return IsSmallSite() ? 30 : 45; }
+int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return UsesSmallRadius() ? 50 : 120; }
+float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return UsesSmallRadius() ? 30 : 45; }
 
 bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
-  return GpsUtils::GetDistance(_newestCentre, location) > double(GetPreloadRadiusMeters());
+  return GpsUtils::GetDistance(_newestLoadCentre, location) > double(GetPreloadRadiusMeters());
 }
 
 SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, const std::string& teamSlug,
                                               const GeoCoordinate& location) {
-  const std::string team = TeamKey(companySlug, teamSlug);
-  if (team != _cachedTeam) _cache.clear();
-  if (team != _cachedTeam || NeedLoad(location)) _newestCentre = location;
-  _cachedTeam = team;
-  return {++_newestLoadNumber, companySlug, teamSlug, _newestCentre, nullptr};
+  const std::string teamKey = TeamKey(companySlug, teamSlug);
+  if (teamKey != _cachedTeamKey) _cache.clear();
+  if (teamKey != _cachedTeamKey || NeedLoad(location)) _newestLoadCentre = location;
+  _cachedTeamKey = teamKey;
+  return {++_newestLoadNumber, companySlug, teamSlug, _newestLoadCentre, nullptr};
 }
 
 // ---- the cache ----
 
-bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.Centre == _newestCentre &&
-         cached->second.LoadNumber > cached->second.InvalidatedAt;
+bool PlacemarksLoadingManager::IsLayerLoaded(const Guid& layer) const {
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.Centre == _newestLoadCentre &&
+         cachedLayer->second.LoadNumber > cachedLayer->second.InvalidatedAtLoad;
 }
 
 bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
-  return IsLoaded(layer) && !PlacemarkApiFacade::IsOutOfDate(_cache.at(layer).LoadedAt);
+  return IsLayerLoaded(layer) && !PlacemarkApiFacade::IsRecordOutOfDate(_cache.at(layer).LoadedAt);
 }
 
-bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.IsMissingInResponse;
+bool PlacemarksLoadingManager::IsLayerMissingInResponse(const Guid& layer) const {
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.IsLayerMissingInResponse;
 }
 
-bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& location) const {
-  const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.Centre &&
-         GpsUtils::GetDistance(*cached->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
+bool PlacemarksLoadingManager::IsLayerCachedAround(const Guid& layer, const GeoCoordinate& location) const {
+  const auto cachedLayer = _cache.find(layer);
+  return cachedLayer != _cache.end() && cachedLayer->second.Centre &&
+         GpsUtils::GetDistance(*cachedLayer->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
              GetRequestRadiusMeters();
 }
 
-void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
+void PlacemarksLoadingManager::CacheRecord(const PlacemarkPtr& record) {
   Remove(*record);
   _cache[record->SceneLayer].Records.push_back(record);
 }
@@ -222,33 +223,37 @@ void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
 void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
   const std::string id = record.UniqueId();
   std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
-  _userChanges[id] = _newestLoadNumber;
-  Invalidate(record.SceneLayer);
+  _userChangeLoadNumbers[id] = _newestLoadNumber;
+  InvalidateLayer(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoadNumber; }
-
-bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_userChanges.empty()) return false;  // saves time: creating the id is slow, and most users change nothing
-  const auto changed = _userChanges.find(record.UniqueId());
-  return changed != _userChanges.end() && changed->second >= loadNumber;
+void PlacemarksLoadingManager::InvalidateLayer(const Guid& layer) {
+  _cache[layer].InvalidatedAtLoad = _newestLoadNumber;
 }
 
-void PlacemarksLoadingManager::Store(const SceneLoad& load, const Guid& layer, Placemarks records, bool isComplete,
-                                     bool isMissingInResponse) {
+bool PlacemarksLoadingManager::WasRecordEditedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
+  if (_userChangeLoadNumbers.empty()) return false;  // saves time, because creating the id is slow
+  const auto userChange = _userChangeLoadNumbers.find(record.UniqueId());
+  return userChange != _userChangeLoadNumbers.end() && userChange->second >= loadNumber;
+}
+
+void PlacemarksLoadingManager::CacheResponse(const SceneLoad& load, const Guid& layer, Placemarks records,
+                                             bool isResponseComplete, bool isLayerMissingInResponse) {
   CachedLayer& cachedLayer = _cache[layer];
-  if (load.Number < cachedLayer.LoadNumber) return;
-  const auto isUserChange = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
-  std::erase_if(records, isUserChange);
-  std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), isUserChange);
+  if (load.LoadNumber < cachedLayer.LoadNumber) return;
+  const auto wasEditedByUser = [&](const PlacemarkPtr& record) {
+    return WasRecordEditedSince(*record, load.LoadNumber);
+  };
+  std::erase_if(records, wasEditedByUser);
+  std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), wasEditedByUser);
   cachedLayer.Records = std::move(records);
-  cachedLayer.LoadNumber = load.Number;
+  cachedLayer.LoadNumber = load.LoadNumber;
   cachedLayer.LoadedAt = Moment::Now();
-  cachedLayer.IsMissingInResponse = isMissingInResponse;
-  if (isComplete)
+  cachedLayer.IsLayerMissingInResponse = isLayerMissingInResponse;
+  if (isResponseComplete)
     cachedLayer.Centre = load.Centre;
   else
-    cachedLayer.InvalidatedAt = std::max(cachedLayer.InvalidatedAt, load.Number);
+    cachedLayer.InvalidatedAtLoad = std::max(cachedLayer.InvalidatedAtLoad, load.LoadNumber);
 }
 
 // ---- requests ----
@@ -260,61 +265,65 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
   std::ranges::copy_if(layers, std::back_inserter(outdatedLayers),
                        [&](const Guid& layer) { return !IsCacheUpToDate(layer); });
   if (!outdatedLayers.empty()) {
-    const bool isUpdate = std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLoaded(layer); });
-    const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || isUpdate);
+    const bool areLayersLoaded =
+        std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLayerLoaded(layer); });
+    const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || areLayersLoaded);
     co_yield loading;
   }
-  const auto placemarks = AsTask(GetCachedPlacemarks(load, layers));
-  co_yield placemarks.Run();
-  co_yield placemarks.Result();
+  const auto cacheQuery = AsTask(GetCachedPlacemarks(load, layers));
+  co_yield cacheQuery.Run();
+  co_yield cacheQuery.Result();
 }
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCachedPlacemarks(
     SceneLoad load, std::vector<Guid> layers) const {
-  Placemarks records, fromOtherCentres;
+  Placemarks records, recordsFromOtherCentres;
   for (const Guid& layer : layers) {
-    const auto cached = _cache.find(layer);
-    if (cached == _cache.end()) continue;
-    Placemarks& target = cached->second.Centre == load.Centre ? records : fromOtherCentres;
-    target.insert(target.end(), cached->second.Records.begin(), cached->second.Records.end());
+    const auto cachedLayer = _cache.find(layer);
+    if (cachedLayer == _cache.end()) continue;
+    Placemarks& targetRecords = cachedLayer->second.Centre == load.Centre ? records : recordsFromOtherCentres;
+    targetRecords.insert(targetRecords.end(), cachedLayer->second.Records.begin(), cachedLayer->second.Records.end());
   }
-  const auto sorting = RunJob([records = std::move(records), fromOtherCentres, centre = load.Centre]() mutable {
-    const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-    std::ranges::copy_if(fromOtherCentres, std::back_inserter(records),
-                         [&](const PlacemarkPtr& record) { return IntersectsBox(*record, box); });
-    SortByDistance(records, centre);
-    return std::move(records);
-  });
-  co_yield Operation(sorting);
-  co_yield sorting->Result();
+  const auto sortingJob =
+      RunJob([records = std::move(records), recordsFromOtherCentres, centre = load.Centre]() mutable {
+        const GeoBoundingBox clippingBox = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
+        std::ranges::copy_if(recordsFromOtherCentres, std::back_inserter(records),
+                             [&](const PlacemarkPtr& record) { return IntersectsBox(*record, clippingBox); });
+        SortByDistance(records, centre);
+        return std::move(records);
+      });
+  co_yield Operation(sortingJob);
+  co_yield sortingJob->Result();
 }
 
 Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  const auto search = AsTask(Search(load, layers, isQuiet));
+  const auto search = AsTask(SearchPlacemarks(load, layers, isQuiet));
   co_yield search.Run();
   const PlacemarksSearchResultPtr response = search.Result();
   _symbolsCache.AddSymbols(response->Symbols);
   // The response is incomplete if some data sources were not available.
-  const bool isComplete = response->Status == PlacemarksSearchStatus::Success;
+  const bool isResponseComplete = response->Status == PlacemarksSearchStatus::Success;
   Placemarks cachedRecords;
   for (const Guid& layer : layers)
-    if (!isComplete)
+    if (!isResponseComplete)
       cachedRecords.insert(cachedRecords.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
   // Clips the shapes on another thread, as an outline may cross the edge of the loaded square thousands of times.
-  const auto preparing = RunJob([response, cachedRecords, centre = load.Centre] {
+  const auto preparingJob = RunJob([response, cachedRecords, centre = load.Centre] {
     return PrepareRecords(response->PlacemarkBaseDataList, cachedRecords, centre);
   });
-  co_yield Operation(preparing);
-  PreparedRecords prepared = preparing->Result();
-  WarnAboutMissingRecords(prepared.SkippedIds);
-  _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeam) co_return;  // drops records of the previous team
+  co_yield Operation(preparingJob);
+  PreparedRecords preparedRecords = preparingJob->Result();
+  WarnAboutMissingRecords(preparedRecords.SkippedIds);
+  _multiGeometryIds.insert(preparedRecords.MultiGeometryIds.begin(), preparedRecords.MultiGeometryIds.end());
+  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeamKey) co_return;  // ignores responses for the previous team
   for (const Guid& layer : layers)
-    Store(load, layer, std::move(prepared.Records[layer]), isComplete, !prepared.LayersInResponse.contains(layer));
+    CacheResponse(load, layer, std::move(preparedRecords.Records[layer]), isResponseComplete,
+                  !preparedRecords.LayersInResponse.contains(layer));
 }
 
-RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,
-                                                                      bool isQuiet) {
+RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::SearchPlacemarks(SceneLoad load,
+                                                                                std::vector<Guid> layers,
+                                                                                bool isQuiet) {
   PlacemarkSearchInRadiusRequest searchRequest;
   searchRequest.Latitude = load.Centre.Latitude;
   searchRequest.Longitude = load.Centre.Longitude;
@@ -323,7 +332,7 @@ RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad 
   searchRequest.Size = PlacemarkSize::Base;
   searchRequest.IncludeSymbols = true;
   auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, searchRequest);
-  return isQuiet ? std::move(request) : SearchWithMessages(std::move(request));
+  return isQuiet ? std::move(request) : SearchAndNotifyUser(std::move(request));
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

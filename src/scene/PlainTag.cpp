@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr int PICTURE_PIXELS = 128;
-constexpr float SIZE = 0.3f;  // metres
+constexpr float PICTURE_METRES = 0.3f;
 
 class PlainTag : public TagPreviewController {
  public:
@@ -21,14 +21,14 @@ class PlainTag : public TagPreviewController {
   void OnEveryFrame() override { LookAtCamera(Object(), true); }
 };
 
-struct Style {
-  Colour Background;
-  std::string_view Sign;
+struct TagStyle {
+  Colour DiscColour;
+  std::string_view SignIcon;
 };
 
-Style StyleOf(TagType type) {
+TagStyle TagStyleOf(TagType type) {
   switch (type) {
-    case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_TICK};
+    case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_CHECK_MARK};
     case TagType::Warning: return {{0.98f, 0.6f, 0.1f, 1}, "12 19 12 10, . 12 6 1.4"};
     case TagType::Critical: return {{0.85f, 0.2f, 0.18f, 1}, ICON_WARNING};
     default: return {{0.13f, 0.5f, 0.85f, 1}, "4 19 20 19 20 8 11 8 7 4 7 8 4 8 4 19"};
@@ -38,23 +38,23 @@ Style StyleOf(TagType type) {
 }  // namespace
 
 void BuildPlainTag(SceneObject& root) {
-  root.Add<SpriteRenderer>().PixelsPerMetre = PICTURE_PIXELS / SIZE;
+  root.Add<SpriteRenderer>().PixelsPerMetre = PICTURE_PIXELS / PICTURE_METRES;
   root.Add<PlainTag>();
 }
 
-TexturePtr TagPicture(TagType type) {
-  constexpr int SIGN_PIXELS = PICTURE_PIXELS * 5 / 8, MARGIN = (PICTURE_PIXELS - SIGN_PIXELS) / 2;
-  constexpr float RADIUS = PICTURE_PIXELS / 2.0f - 1;
-  const Style style = StyleOf(type);
-  const Image sign = Resized(IconTexture(style.Sign)->Pixels(), SIGN_PIXELS, SIGN_PIXELS);
+TexturePtr CreateTagPicture(TagType type) {
+  constexpr int SIGN_PIXELS = PICTURE_PIXELS * 5 / 8, SIGN_MARGIN = (PICTURE_PIXELS - SIGN_PIXELS) / 2;
+  constexpr float DISC_RADIUS = PICTURE_PIXELS / 2.0f - 1;
+  const TagStyle style = TagStyleOf(type);
+  const Image signImage = Resized(IconTexture(style.SignIcon)->Pixels(), SIGN_PIXELS, SIGN_PIXELS);
   Image picture(PICTURE_PIXELS, PICTURE_PIXELS);
   for (int y = 0; y < PICTURE_PIXELS; ++y)
     for (int x = 0; x < PICTURE_PIXELS; ++x) {
-      const int signX = x - MARGIN, signY = y - MARGIN;
-      const bool isSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
-      const Colour colour = Mix(style.Background, WHITE, isSign ? sign.At(signX, signY).A : 0);
+      const int signX = x - SIGN_MARGIN, signY = y - SIGN_MARGIN;
+      const bool isInsideSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
+      const Colour colour = Mix(style.DiscColour, WHITE, isInsideSign ? signImage.PixelAt(signX, signY).A : 0);
       const float distanceFromCentre = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
-      picture.Set(x, y, colour.WithAlpha(std::clamp(RADIUS - distanceFromCentre, 0.0f, 1.0f)));
+      picture.SetPixel(x, y, colour.WithAlpha(std::clamp(DISC_RADIUS - distanceFromCentre, 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(picture));
 }

@@ -11,6 +11,6 @@ enum class TagType;
 void BuildPlainTag(SceneObject& root);
 
 // Returns the picture of a type: a white sign on a disc in the type's colour.
-TexturePtr TagPicture(TagType type);
+TexturePtr CreateTagPicture(TagType type);
 
 }  // namespace plom

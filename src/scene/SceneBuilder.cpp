@@ -12,19 +12,19 @@ namespace plom {
 
 SceneManager& BuildScene(Ref<ILoaderController> loader) {
   const AppSettings& settings = AppSettings::Instance();
-  const auto object = SceneObject::Create("Scene");
-  object->Add<SceneLayersManager>();
-  object->Add<PlacemarkSelector>();
-  object->Add<MobileCursorState>();
-  object->Add<PlacemarksManager>().Loader = loader;
-  object->Add<BimModelsLoader>();
-  auto& scene = object->Add<SceneManager>(
+  const auto sceneObject = SceneObject::Create("Scene");
+  sceneObject->Add<SceneLayersManager>();
+  sceneObject->Add<PlacemarkSelector>();
+  sceneObject->Add<MobileCursorState>();
+  sceneObject->Add<PlacemarksManager>().Loader = loader;
+  sceneObject->Add<BimModelsLoader>();
+  auto& scene = sceneObject->Add<SceneManager>(
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties()));
   scene.Loader = loader;
-  object->Add<ScenePit>();
-  object->Add<PlacemarksTransparencyController>();
-  object->Add<CrossSectionController>();
-  object->Add<ProjectionsRadiusDetector>().SetEnabled(false);
+  sceneObject->Add<ScenePit>();
+  sceneObject->Add<PlacemarksTransparencyController>();
+  sceneObject->Add<CrossSectionController>();
+  sceneObject->Add<ProjectionsRadiusDetector>().SetEnabled(false);
   scene.GetProjectionsContainer().Add<PitWatcher>();
   return scene;
 }

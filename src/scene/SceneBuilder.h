@@ -1,5 +1,5 @@
-// Creates the scene's managers. The session, the user's location manager, the object "DynamicObjects" and the main
-// camera must exist before.
+// Creates the scene's managers. These must exist before: the session, the user's location manager, the object
+// "DynamicObjects" and the main camera.
 #pragma once
 
 #include "MobileCursorState.h"

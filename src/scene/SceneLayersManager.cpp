@@ -6,13 +6,13 @@
 namespace plom {
 namespace {
 
-// The 3D maps of some companies have their own layers, with these names. The first ActiveCount of them are on by
+// The 3D maps of some companies have their own layers, with these names. The first ActiveLayerCount of them are on by
 // default.
 struct MapLayers {
   std::string_view CompanySlug;
   LayersGroup Group;
-  std::vector<std::string_view> Names;
-  std::size_t ActiveCount;
+  std::vector<std::string_view> LayerNames;
+  std::size_t ActiveLayerCount;
 };
 
 const std::vector<MapLayers>& MapsWithOwnLayers() {
@@ -28,35 +28,35 @@ const std::vector<MapLayers>& MapsWithOwnLayers() {
   return maps;
 }
 
-std::vector<Guid> Difference(const std::vector<Guid>& layers, const std::vector<Guid>& others) {
-  std::vector<Guid> rest;
+std::vector<Guid> ExcludeLayers(const std::vector<Guid>& layers, const std::vector<Guid>& excludedLayers) {
+  std::vector<Guid> remainingLayers;
   for (const Guid& layer : layers)
-    if (std::find(others.begin(), others.end(), layer) == others.end() &&
-        std::find(rest.begin(), rest.end(), layer) == rest.end())
-      rest.push_back(layer);
-  return rest;
+    if (std::find(excludedLayers.begin(), excludedLayers.end(), layer) == excludedLayers.end() &&
+        std::find(remainingLayers.begin(), remainingLayers.end(), layer) == remainingLayers.end())
+      remainingLayers.push_back(layer);
+  return remainingLayers;
 }
 
-SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
-  std::vector<Guid> offered, active;
+SceneLayersOptions DefaultLayerOptionsOf(const CompanyViewModel& company) {
+  std::vector<Guid> offeredLayers, activeLayers;
   for (const SceneLayerViewModel& layer : company.Layers) {
-    offered.push_back(layer.Id);
-    if (!layer.DisabledByDefault) active.push_back(layer.Id);
+    offeredLayers.push_back(layer.Id);
+    if (!layer.DisabledByDefault) activeLayers.push_back(layer.Id);
   }
   SceneLayersOptions options(company.Id, company.TeamSlug);
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
-    options.SetGroup(group, offered, active);
+    options.SetGroup(group, offeredLayers, activeLayers);
 
   for (const MapLayers& map : MapsWithOwnLayers()) {
     if (!EqualsIgnoreCase(map.CompanySlug, company.Slug)) continue;
     std::vector<Guid> foundLayers;
-    for (const std::string_view name : map.Names) {
-      const auto layer =
-          std::find_if(company.Layers.begin(), company.Layers.end(),
-                       [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, name); });
+    for (const std::string_view layerName : map.LayerNames) {
+      const auto layer = std::find_if(
+          company.Layers.begin(), company.Layers.end(),
+          [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, layerName); });
       if (layer != company.Layers.end()) foundLayers.push_back(layer->Id);
     }
-    const auto activeCount = static_cast<std::ptrdiff_t>(std::min(foundLayers.size(), map.ActiveCount));
+    const auto activeCount = static_cast<std::ptrdiff_t>(std::min(foundLayers.size(), map.ActiveLayerCount));
     options.SetGroup(map.Group, foundLayers, {foundLayers.begin(), foundLayers.begin() + activeCount});
   }
   return options;
@@ -66,35 +66,40 @@ bool HasLayer(const CompanyViewModel& company, const Guid& id) {
   return std::ranges::find(company.Layers, id, &SceneLayerViewModel::Id) != company.Layers.end();
 }
 
-// Adds the company's new layers in their default state, and removes those that it no longer has.
-void UpdateToCompany(SceneLayersOptions& choice, const CompanyViewModel& before, const CompanyViewModel& now) {
-  const SceneLayersOptions defaults = DefaultsOf(now);
-  const auto updateLayers = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
-    std::erase_if(layers, [&](const Guid& id) { return !HasLayer(now, id); });
-    std::ranges::copy_if(offered, std::back_inserter(layers), [&](const Guid& id) { return !HasLayer(before, id); });
+// Updates the team's choice of layers after the company's layers have changed. Adds new layers in their default state,
+// and removes layers that the company no longer has.
+void ApplyLayerChanges(SceneLayersOptions& options, const CompanyViewModel& previousCompany,
+                       const CompanyViewModel& currentCompany) {
+  const SceneLayersOptions defaultOptions = DefaultLayerOptionsOf(currentCompany);
+  const auto updateLayers = [&](std::vector<Guid> layers, const std::vector<Guid>& defaultLayers) {
+    std::erase_if(layers, [&](const Guid& id) { return !HasLayer(currentCompany, id); });
+    std::ranges::copy_if(defaultLayers, std::back_inserter(layers),
+                         [&](const Guid& id) { return !HasLayer(previousCompany, id); });
     return layers;
   };
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
-    choice.SetGroup(group, updateLayers(choice.SceneLayers(group), defaults.SceneLayers(group)),
-                    updateLayers(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
+    options.SetGroup(group, updateLayers(options.SceneLayers(group), defaultOptions.SceneLayers(group)),
+                     updateLayers(options.ActiveSceneLayers(group), defaultOptions.ActiveSceneLayers(group)));
 }
 
 }  // namespace
 
-SceneLayersManager::TeamChoice& SceneLayersManager::ActiveTeamChoice() const {
-  const ExecutionContext& session = ExecutionContext::Instance();
-  const CompanyPtr company = session.ActiveCompany();
-  const auto existingChoice = std::ranges::find_if(_teamChoices, [&](const TeamChoice& choice) {
-    return choice.Options.IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug());
+SceneLayersManager::TeamLayerChoice& SceneLayersManager::ActiveTeamLayerChoice() const {
+  const ExecutionContext& context = ExecutionContext::Instance();
+  const CompanyPtr company = context.ActiveCompany();
+  const auto existingChoice = std::ranges::find_if(_teamLayerChoices, [&](const TeamLayerChoice& choice) {
+    return choice.Options.IsForTeam(context.ActiveCompanyId(), context.ActiveCompanyTeamSlug());
   });
-  if (existingChoice == _teamChoices.end()) return _teamChoices.emplace_back(TeamChoice{DefaultsOf(*company), company});
-  if (company != existingChoice->Company) UpdateToCompany(existingChoice->Options, *existingChoice->Company, *company);
+  if (existingChoice == _teamLayerChoices.end())
+    return _teamLayerChoices.emplace_back(TeamLayerChoice{DefaultLayerOptionsOf(*company), company});
+  if (company != existingChoice->Company)
+    ApplyLayerChanges(existingChoice->Options, *existingChoice->Company, *company);
   existingChoice->Company = company;
   return *existingChoice;
 }
 
 bool SceneLayersManager::AreAllLayersOff() const {
-  const TeamChoice& choice = ActiveTeamChoice();
+  const TeamLayerChoice& choice = ActiveTeamLayerChoice();
   return choice.Options.ActiveSceneLayers(LayersGroup::All).empty() && !choice.Company->Layers.empty();
 }
 
@@ -105,26 +110,27 @@ std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
 }
 
 void SceneLayersManager::SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) {
-  SceneLayersOptions& options = ActiveTeamChoice().Options;
-  const std::vector<Guid> before = options.ActiveSceneLayers(group);
+  SceneLayersOptions& options = ActiveTeamLayerChoice().Options;
+  const std::vector<Guid> previousActiveLayers = options.ActiveSceneLayers(group);
   options.SetGroup(group, options.SceneLayers(group), std::move(activeSceneLayers));
-  RaiseLayersChanged(group, before);
+  RaiseLayersChanged(group, previousActiveLayers);
 }
 
 void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug,
                                               std::vector<Guid> sceneLayers, std::vector<Guid> activeSceneLayers,
                                               LayersGroup group) {
-  SceneLayersOptions& options = ActiveTeamChoice().Options;
-  const std::vector<Guid> before = options.ActiveSceneLayers(group);
+  SceneLayersOptions& options = ActiveTeamLayerChoice().Options;
+  const std::vector<Guid> previousActiveLayers = options.ActiveSceneLayers(group);
   options = SceneLayersOptions(companyId, teamSlug);
   options.SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));
-  RaiseLayersChanged(group, before);
+  RaiseLayersChanged(group, previousActiveLayers);
 }
 
-void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before) {
-  const SceneLayersOptions options = ActiveTeamChoice().Options;  // a copy, because listeners may change them
-  const std::vector<Guid>& now = options.ActiveSceneLayers(group);
-  OnActiveSceneLayersChanged.Invoke(group, options, Difference(now, before), Difference(before, now));
+void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousActiveLayers) {
+  const SceneLayersOptions options = ActiveTeamLayerChoice().Options;  // a copy, because listeners may change them
+  const std::vector<Guid>& activeLayers = options.ActiveSceneLayers(group);
+  OnActiveSceneLayersChanged.Invoke(group, options, ExcludeLayers(activeLayers, previousActiveLayers),
+                                    ExcludeLayers(previousActiveLayers, activeLayers));
 }
 
 }  // namespace plom

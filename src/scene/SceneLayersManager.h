@@ -1,4 +1,4 @@
-// Stores which layers the user has switched on, separately for each team. These choices stay when the office adds or
+// Stores which layers the user has switched on, separately for each team. These choices stay when the company adds or
 // removes layers.
 #pragma once
 
@@ -12,23 +12,23 @@ namespace plom {
 
 class SceneLayersManager : public Component, public ISceneLayersManager {
  public:
-  const SceneLayersOptions& GetSceneLayersOptions() override { return ActiveTeamChoice().Options; }
-  void ResetLayerChoices() { _teamChoices.clear(); }  // after this, the company's defaults apply
-  bool AreAllLayersOff() const;                       // false if the team has no layers
+  const SceneLayersOptions& GetSceneLayersOptions() override { return ActiveTeamLayerChoice().Options; }
+  void ResetLayerChoices() { _teamLayerChoices.clear(); }  // after this, the company's defaults apply
+  bool AreAllLayersOff() const;                            // false if the team has no layers
   std::string GetLayerNameById(const Guid& id) const override;
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) override;
   void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                             std::vector<Guid> activeSceneLayers, LayersGroup group) override;
 
  private:
-  struct TeamChoice {
+  struct TeamLayerChoice {
     SceneLayersOptions Options;
-    CompanyPtr Company;  // as it was when the options were last updated
+    CompanyPtr Company;  // as it was when Options was last updated
   };
-  TeamChoice& ActiveTeamChoice() const;  // updates the choice first if the company's layers have changed
-  void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);
+  TeamLayerChoice& ActiveTeamLayerChoice() const;  // updates the choice first if the company's layers have changed
+  void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& previousActiveLayers);
 
-  mutable std::list<TeamChoice> _teamChoices;
+  mutable std::list<TeamLayerChoice> _teamLayerChoices;
 };
 
 }  // namespace plom

@@ -14,7 +14,7 @@ constexpr int SECONDS_BEFORE_CACHE_FALLBACK = 5;  // if there is no response by 
 constexpr double MAX_RETRY_INTERVAL_SECONDS = 60;
 
 struct SceneLoad {
-  int Number = 0;  // increases with each load
+  int LoadNumber = 0;  // increases with each load
   std::string CompanySlug, TeamSlug;
   GeoCoordinate Centre;
   std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // if it ends without a response, cached data is shown

@@ -22,15 +22,15 @@ namespace plom {
 namespace {
 
 constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
-constexpr double AUTO_LOAD_SECONDS = 1;
-constexpr float OCCLUSION_RADIUS = 75;  // metres
+constexpr double AUTO_LOAD_INTERVAL_SECONDS = 1;
+constexpr float VISIBILITY_RADIUS = 75;  // metres; placemarks and models farther from the camera are hidden
 
 // Returns the layers that are active now, because the user may have switched some since the load was requested. If the
 // team has changed, returns the layers of the request.
-std::vector<Guid> CurrentLayers(const SceneLoadRequest& request) {
-  const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
-  const bool isSameTeam = chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
-  return (isSameTeam ? chosen : request.Layers).ActiveSceneLayers(LayersGroup::All);
+std::vector<Guid> LayersToLoad(const SceneLoadRequest& request) {
+  const SceneLayersOptions chosenLayers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const bool isSameTeam = chosenLayers.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
+  return (isSameTeam ? chosenLayers : request.Layers).ActiveSceneLayers(LayersGroup::All);
 }
 
 }  // namespace
@@ -49,8 +49,8 @@ void SceneManager::OnCreated() {
 
 void SceneManager::OnFirstFrame() {
   _notificationManager = FindComponent<INotificationManager>();
-  SetGlobalFloat("GlobalOcclusionRadius", OCCLUSION_RADIUS);
-  if (!FindGlobal("GlobalTransparency")) SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", VISIBILITY_RADIUS);
+  if (!FindGlobalShaderValue("GlobalTransparency")) SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 // ---- loading ----
@@ -63,106 +63,107 @@ void SceneManager::LogFailure(const std::exception_ptr& failure) {
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool isSceneComplete = false;
   {
-    const Task<bool> loading(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
+    const Task<bool> loadTask(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
     StopAllRoutines();
-    const RoutineHandle running = RunCoroutine(loading, *this);
-    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // another load may stop this one
-    if (loading.IsFaulted()) LogFailure(loading.Exception());
-    isSceneComplete = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
-  }  // destroys the task, which hides the overlay also after a failure
+    const RoutineHandle loadRoutine = RunCoroutine(loadTask, *this);
+    while (!loadTask.IsCompleted() && loadRoutine.IsRunning()) co_yield NextFrame{};  // another load may stop this one
+    if (loadTask.IsFaulted()) LogFailure(loadTask.Exception());
+    isSceneComplete = loadTask.IsCompleted() && !loadTask.IsFaulted() && loadTask.Result();
+  }  // destroys the task, and so hides the overlay even after a failure
   co_yield isSceneComplete;
 }
 
-RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
+RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> loaderOverlay) {
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
   // Sets the new origin before the terrain is loaded. Otherwise, the user's location would be wrong during that time.
-  ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
+  PlaceOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
               request.InitialUserRotationAngles);
   const SceneLoad load = _newestLoad =
       _placemarksManager->BeginLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
 
-  const auto ground = AsTask(LoadGround(load, request.StartLocation));
-  co_yield ground.Run();
-  const bool hasTerrain = ground.Result();
+  const auto loadingGround = AsTask(LoadGround(load, request.StartLocation));
+  co_yield loadingGround.Run();
+  const bool isTerrainLoaded = loadingGround.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, CurrentLayers(request)));
+  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, LayersToLoad(request)));
   co_yield showingPlacemarks.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
-  // Loading tags and models may take minutes. The user's location is not corrected until this routine ends, so it waits
-  // for tags only until the timeout, and not for models.
+  // Waits for the tags only until the timeout, and not for the models, because loading them may take minutes, and the
+  // user's location is not corrected until this routine ends.
   LoadTags(load);
   while (_isWaitingForTags && !load.Timeout->IsOver()) co_yield NextFrame{};
-  overlay = nullptr;
-  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, CurrentLayers(request));
-  _isClearScene = false;
+  loaderOverlay = nullptr;
+  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersToLoad(request));
+  _isSceneCleared = false;
   StartAutoLoadTimer();
-  co_yield hasTerrain&& showingPlacemarks.Result();
+  co_yield isTerrainLoaded&& showingPlacemarks.Result();
 }
 
 RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
-  const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Timeout));
-  co_yield terrain.Run();
-  if (terrain.IsFaulted()) LogFailure(terrain.Exception());
+  const auto loadingTerrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Timeout));
+  co_yield loadingTerrain.Run();
+  if (loadingTerrain.IsFaulted()) LogFailure(loadingTerrain.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
-  const auto measuring = AsTask(FindEllipsoidalHeight(load, location));
-  co_yield measuring.Run();
-  _isGroundHeightKnown = measuring.Result().has_value();
-  const std::optional<float> height =
-      _isGroundHeightKnown ? measuring.Result() : GetLandscapeProvider().GetCachedHeight(location);
-  if (!height) {
+  const auto findingHeight = AsTask(FindEllipsoidalHeight(load, location));
+  co_yield findingHeight.Run();
+  _isGroundHeightKnown = findingHeight.Result().has_value();
+  const std::optional<float> groundHeight =
+      _isGroundHeightKnown ? findingHeight.Result() : GetLandscapeProvider().GetCachedEllipsoidalHeight(location);
+  if (!groundHeight) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
       _notificationManager->ShowNotification(NotificationType::Warning, Localise("SystemMessages/elevation_unknown"));
   }
-  PlaceEllipsoid(height);
+  PlaceEllipsoid(groundHeight);
   GetLandscapeProvider().CheckLoadNeeded();
-  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
-  co_yield !terrain.IsFaulted() && terrain.Result();
+  _wasTerrainComplete = GetLandscapeProvider().IsTerrainComplete();
+  co_yield !loadingTerrain.IsFaulted() && loadingTerrain.Result();
 }
 
 RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  _lastBuildAt = CurrentClock().MonotonicSeconds();
+  _lastBuildStartedAt = CurrentClock().MonotonicSeconds();
   auto rendering = AsTask(_placemarksManager->RenderPlacemarks(load, GetOrigin(), std::move(layers), isQuiet));
   rendering.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) LogFailure(task.Exception());
   });
   RunCoroutine(rendering, *_placemarksManager);
-  while (!rendering.IsCompleted() && !_placemarksManager->IsShownFromCache(load)) co_yield NextFrame{};
-  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsComplete();
+  while (!rendering.IsCompleted() && !_placemarksManager->IsLoadShownFromCache(load)) co_yield NextFrame{};
+  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->AreLayersComplete();
 }
 
 void SceneManager::LoadTags(const SceneLoad& load) {
-  _loadingTags.Stop();
+  _tagLoadRoutine.Stop();
   _isWaitingForTags = true;
-  _loadingTags = StartRoutine(LoadTagsWithRetries(load));
+  _tagLoadRoutine = StartRoutine(LoadTagsWithRetries(load));
 }
 
 void SceneManager::ReloadTags() {
-  _reloadingTags.Stop();
-  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);  // the next load does not stop this
+  _tagReloadRoutine.Stop();
+  // Runs on _sceneTags, because the next load of the scene stops all routines of this component.
+  _tagReloadRoutine = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);
 }
 
 Routine SceneManager::ReloadTagsRepeatedly() {
-  for (const double pause : RECHECK_DELAYS_SECONDS) {
-    if (pause > 0) co_yield Seconds{pause};
-    if (!_isClearScene) LoadTags(_newestLoad);
+  for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
+    if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
+    if (!_isSceneCleared) LoadTags(_newestLoad);
   }
 }
 
 Routine SceneManager::LoadTagsWithRetries(SceneLoad load) {
-  RetryPause retryPause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
+  RetryPause retryPause(RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
-    const auto loading = AsTask(_sceneTags->Load(load, GetOrigin()));
-    co_yield loading.Run();
+    const auto tagsRequest = AsTask(_sceneTags->Load(load, GetOrigin()));
+    co_yield tagsRequest.Run();
     _isWaitingForTags = false;
-    if (!loading.IsFaulted()) co_return;
-    LogFailure(loading.Exception());
+    if (!tagsRequest.IsFaulted()) co_return;
+    LogFailure(tagsRequest.Exception());
     co_yield retryPause.Wait();
   }
 }
@@ -171,13 +172,13 @@ RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad lo
   const auto heightRequest = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
       load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
   RunCoroutine(heightRequest, *this);
-  std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
-  while (!heightRequest.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
+  std::optional<float> ellipsoidalHeight = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
+  while (!heightRequest.IsCompleted() && !(ellipsoidalHeight && load.Timeout->IsOver())) co_yield NextFrame{};
   if (heightRequest.IsFaulted())
     LogFailure(heightRequest.Exception());
   else if (heightRequest.IsCompleted())
-    height = heightRequest.Result();
-  co_yield std::optional<float>(height);
+    ellipsoidalHeight = heightRequest.Result();
+  co_yield std::optional<float>(ellipsoidalHeight);
 }
 
 void SceneManager::CleanScene() {
@@ -185,7 +186,7 @@ void SceneManager::CleanScene() {
     _placemarksManager->DestroyAllPlacemarks();
     _sceneTags->Clear();
     _bimModelsLoader->ClearAllModels();
-    _isClearScene = true;
+    _isSceneCleared = true;
   } catch (const std::exception& error) {
     _log->LogError(std::string("Clean scene failed, error ") + error.what());
   }
@@ -197,30 +198,30 @@ void SceneManager::StopAndCleanScene() {
   CleanScene();
 }
 
-bool SceneManager::IsGroundUnknownNear(const GeoCoordinate& location) const {
-  return !IsEllipsoidPlaced() &&
+bool SceneManager::IsGroundHeightUnknownNear(const GeoCoordinate& location) const {
+  return !IsEllipsoidHeightKnown() &&
          (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(location));
 }
 
 void SceneManager::StartAutoLoadTimer() {
-  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : RetryPause::FIRST_SECONDS, AUTO_LOAD_SECONDS,
-             [this] { CheckAutoLoad(); });
+  StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_INTERVAL_SECONDS : RetryPause::FIRST_PAUSE_SECONDS,
+             AUTO_LOAD_INTERVAL_SECONDS, [this] { CheckAutoLoad(); });
 }
 
 void SceneManager::CheckAutoLoad() {
-  UpdateFlatGround();
+  UpdateFlatGroundHeight();
   GetLandscapeProvider().CheckLoadNeeded();  // also requests single tiles that have failed
-  const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsComplete()) ||
+  const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsTerrainComplete()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
-  const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
-  if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
+  const bool needsGroundHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
+  if (!needsPlacemarks && !needsGroundHeight && !AreHeightsOutOfDate()) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  StartRoutine(needsPlacemarks || needsHeight ? LoadMissingData(needsPlacemarks) : RebuildPlacemarks());
+  StartRoutine(needsPlacemarks || needsGroundHeight ? LoadMissingData(needsPlacemarks) : RebuildPlacemarks());
 }
 
 bool SceneManager::AreHeightsOutOfDate() const {
-  constexpr double MIN_INTERVAL_SECONDS = 10;
-  return CurrentClock().MonotonicSeconds() - _lastBuildAt >= MIN_INTERVAL_SECONDS &&
+  constexpr double MIN_REBUILD_INTERVAL_SECONDS = 10;
+  return CurrentClock().MonotonicSeconds() - _lastBuildStartedAt >= MIN_REBUILD_INTERVAL_SECONDS &&
          _placemarksManager->AreHeightsOutOfDate();
 }
 
@@ -228,38 +229,38 @@ Routine SceneManager::RebuildPlacemarks() {
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   const SceneLoad load =
       _placemarksManager->BeginLoad(_newestLoad.CompanySlug, _newestLoad.TeamSlug, _newestLoad.Centre);
-  const auto showing = AsTask(ShowPlacemarks(load, layers, true));
-  co_yield showing.Run();
+  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, layers, true));
+  co_yield showingPlacemarks.Run();
   StartAutoLoadTimer();
 }
 
 Routine SceneManager::LoadMissingData(bool needsPlacemarks) {
   if (!_isGroundHeightKnown) {
-    const auto finding = AsTask(FindEllipsoidalHeight(_newestLoad, GetOrigin()));
-    co_yield finding.Run();
-    if (const std::optional<float> height = finding.Result()) {
+    const auto findingHeight = AsTask(FindEllipsoidalHeight(_newestLoad, GetOrigin()));
+    co_yield findingHeight.Run();
+    if (const std::optional<float> groundHeight = findingHeight.Result()) {
       _isGroundHeightKnown = true;
-      PlaceEllipsoid(height);
+      PlaceEllipsoid(groundHeight);
       needsPlacemarks = true;  // the existing placemarks were built for another height of the ellipsoid
     }
   }
   if (needsPlacemarks)
-    co_yield Preload();
+    co_yield PreloadScene();
   else if (AreHeightsOutOfDate())
     co_yield RebuildPlacemarks();
   else
     StartAutoLoadTimer();
 }
 
-Routine SceneManager::Preload() {
+Routine SceneManager::PreloadScene() {
   _log->LogInfo("Scene preload start");
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   _newestLoad =
       _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
-  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
-  const auto showing = AsTask(ShowPlacemarks(_newestLoad, layers));
-  co_yield showing.Run();
+  _wasTerrainComplete = GetLandscapeProvider().IsTerrainComplete();
+  const auto showingPlacemarks = AsTask(ShowPlacemarks(_newestLoad, layers));
+  co_yield showingPlacemarks.Run();
   LoadTags(_newestLoad);
   _bimModelsLoader->LoadModelsAsync(_newestLoad.CompanySlug, _newestLoad.TeamSlug, _newestLoad.Centre, layers);
   StartAutoLoadTimer();
@@ -281,7 +282,7 @@ void SceneManager::DisableScene() {
 // ---- display settings ----
 
 void SceneManager::ChangeProjectionMode(SceneMode mode) {
-  _projectionsMode = mode;
+  _sceneMode = mode;
   _placemarksManager->ApplyProjectionMode();
 }
 

@@ -20,7 +20,7 @@ void SceneReferenceFrame::OnCreated() {
   if (!dynamicObjects)
     throw std::runtime_error("Can't find root of the scene. DynamicObjects game object is expected.");
   _sceneRoot = SceneObject::Create("SceneOrigin", dynamicObjects);
-  ListenForTaps(*_sceneRoot);
+  SelectPlacemarksOnTap(*_sceneRoot);
   _ellipsoidalRoot = SceneObject::Create("Ellipsoidal", &*_sceneRoot);
   _ellipsoidalPlacemarksRoot = SceneObject::Create("Placemarks", &*_ellipsoidalRoot);
   _ellipsoidalBimRoot = SceneObject::Create("BimModels", &*_ellipsoidalRoot);
@@ -29,19 +29,20 @@ void SceneReferenceFrame::OnCreated() {
   _tagsRoot = SceneObject::Create("Tags", &*_landscapeRelatedRoot);
   _projectionsRoot = SceneObject::Create("Projections", &*_landscapeRelatedRoot);
   _landscapeRelatedBimRoot = SceneObject::Create("BimModels", &*_landscapeRelatedRoot);
-  for (SceneObject* moved : {&*_sceneRoot, &*_ellipsoidalRoot, &*_landscapeRelatedRoot}) moved->SetAsMovableRoot();
+  for (SceneObject* movableRoot : {&*_sceneRoot, &*_ellipsoidalRoot, &*_landscapeRelatedRoot})
+    movableRoot->SetAsMovableRoot();
 
   auto& userLocationManager = SingletonOf<UserLocationManager>();
   userLocationManager.Init(this);
   _landscape = &Object().Add<LandscapeProvider>();
   _landscape->Initialize(_landscapeApiFacade, userLocationManager, *_landscapeRelatedRoot, *_ellipsoidalRoot);
   _landscape->TilesAdded.AddListener(this, [this] {
-    UpdateFlatGround();
+    UpdateFlatGroundHeight();
     _onSurfaceModeChanged.Invoke();
   });
 }
 
-void SceneReferenceFrame::ResetOrigin(const GeoCoordinate& location, float azimuthDegrees,
+void SceneReferenceFrame::PlaceOrigin(const GeoCoordinate& location, float azimuthDegrees,
                                       const Vector3& cameraPosition, const Vector3& cameraEuler) {
   _origin = location;
   _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
@@ -63,15 +64,16 @@ void SceneReferenceFrame::RotateSceneRootAround(const Vector3& point, const Vect
 }
 
 void SceneReferenceFrame::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
-  const GeoCoordinate user = WorldToGeoCoordinate(MainCamera().Position());
-  const Enu toTarget =
-      GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
-  const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-toTarget.East, 0, -toTarget.North));
-  if (!compensateLandscapeDifference) return _sceneRoot->Translate(offset);
+  const GeoCoordinate userLocation = WorldToGeoCoordinate(MainCamera().Position());
+  const Enu offsetToTarget = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0,
+                                                     userLocation.Latitude, userLocation.Longitude, 0);
+  const Vector3 sceneTranslation =
+      SkipY(_sceneRoot->Rotation() * Vector3(-offsetToTarget.East, 0, -offsetToTarget.North));
+  if (!compensateLandscapeDifference) return _sceneRoot->Translate(sceneTranslation);
 
-  MoveAlongGround([&] { _sceneRoot->Translate(offset); });
+  MoveAlongGround([&] { _sceneRoot->Translate(sceneTranslation); });
   _landscape->CheckLoadNeeded();
-  if (!TerrainAtUser().HeightAboveStart) _log->LogWarning("Surface is not loaded yet");
+  if (!TerrainAtUser().HeightAboveSceneStart) _log->LogWarning("Surface is not loaded yet");
 }
 
 void SceneReferenceFrame::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
@@ -79,28 +81,28 @@ void SceneReferenceFrame::TranslateSceneRoot(const Vector3& offset, bool related
 }
 
 void SceneReferenceFrame::SetEllipsoidalHeight(float metres) {
-  _ellipsoidalHeight = metres;
-  SetYPosition(*_ellipsoidalRoot, _ellipsoidalHeight - (IsGnssHeightChosen() ? 0 : _surfaceOffset), true);
+  _ellipsoidLocalY = metres;
+  SetYPosition(*_ellipsoidalRoot, _ellipsoidLocalY - (IsGnssHeightChosen() ? 0 : _surfaceOffset), true);
 }
 
 void SceneReferenceFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed() || !_couplingToken.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  if (!IsGnssHeightUsed() || !_ellipsoidCouplingToken.expired()) SetEllipsoidalHeight(_ellipsoidLocalY + metres);
 }
 
 void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
-  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // the receiver has measured the ellipsoid's height
-  SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  if (IsGnssHeightUsed()) _isEllipsoidHeightKnown = true;  // the receiver has measured the ellipsoid's height
+  SetEllipsoidalHeight(_ellipsoidLocalY + metres);
 }
 
 Routine SceneReferenceFrame::LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float)) {
-  constexpr double SPEED = 4;  // lifts per second, so that a lift takes a quarter of a second
+  constexpr double LIFTS_PER_SECOND = 4;  // a lift takes a quarter of a second
   float appliedMetres = 0;
   for (double progress = 0; progress < 1;) {
-    progress += SPEED * CurrentClock().FrameDelta();
-    const float target = metres * static_cast<float>(std::min(progress, 1.0));
-    (this->*lift)(target - appliedMetres);
-    appliedMetres = target;
+    progress += LIFTS_PER_SECOND * CurrentClock().FrameDelta();
+    const float targetMetres = metres * static_cast<float>(std::min(progress, 1.0));
+    (this->*lift)(targetMetres - appliedMetres);
+    appliedMetres = targetMetres;
     co_yield NextFrame{};
   }
 }
@@ -114,33 +116,33 @@ Routine SceneReferenceFrame::LiftEllipsoidalRootWithAnimation(float metres) {
 
 void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
   _surfaceOffset = metres;
-  SetEllipsoidalHeight(_ellipsoidalHeight);
+  SetEllipsoidalHeight(_ellipsoidLocalY);
 }
 
-std::shared_ptr<void> SceneReferenceFrame::CoupleHeights() {
-  std::shared_ptr<void> token = _couplingToken.lock();
-  if (!token) _couplingToken = token = std::make_shared<char>();
-  return token;
+std::shared_ptr<void> SceneReferenceFrame::CoupleEllipsoidToScene() {
+  std::shared_ptr<void> couplingToken = _ellipsoidCouplingToken.lock();
+  if (!couplingToken) _ellipsoidCouplingToken = couplingToken = std::make_shared<char>();
+  return couplingToken;
 }
 
 template <class Change>
-void SceneReferenceFrame::ApplyHeightChange(const Change& change) {
-  const bool wasGnssUsed = IsGnssHeightUsed();
+void SceneReferenceFrame::ChangeHeightSource(const Change& change) {
+  const bool wasGnssHeightUsed = IsGnssHeightUsed();
   change();
-  SetEllipsoidalHeight(_ellipsoidalHeight);
-  if (wasGnssUsed && !IsGnssHeightUsed() && _couplingToken.expired()) GnssHeightsLost.Invoke();
+  SetEllipsoidalHeight(_ellipsoidLocalY);
+  if (wasGnssHeightUsed && !IsGnssHeightUsed() && _ellipsoidCouplingToken.expired()) GnssHeightsLost.Invoke();
 }
 
 void SceneReferenceFrame::OnGnssModeChanged(GnssMode mode) {
-  ApplyHeightChange([&] { _gnssMode = mode; });
+  ChangeHeightSource([&] { _gnssMode = mode; });
 }
 
 void SceneReferenceFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
-  if (isEnabled != _isGnssHeightEnabled) ApplyHeightChange([&] { _isGnssHeightEnabled = isEnabled; });
+  if (isEnabled != _isGnssHeightEnabled) ChangeHeightSource([&] { _isGnssHeightEnabled = isEnabled; });
 }
 
 void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
-  if (areAvailable != _areGnssHeightsAvailable) ApplyHeightChange([&] { _areGnssHeightsAvailable = areAvailable; });
+  if (areAvailable != _areGnssHeightsAvailable) ChangeHeightSource([&] { _areGnssHeightsAvailable = areAvailable; });
 }
 
 // ---- the ground ----
@@ -148,24 +150,24 @@ void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
 std::shared_ptr<void> SceneReferenceFrame::KeepReliefShown() {
   if (!_reliefToken.expired()) return _reliefToken.lock();
   const std::shared_ptr<void> reliefToken(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
-    if (scene) scene->UpdateRelief();
+    if (scene) scene->ShowOrHideRelief();
   });
   _reliefToken = reliefToken;
-  UpdateRelief();
+  ShowOrHideRelief();
   return reliefToken;
 }
 
-void SceneReferenceFrame::ChooseRelief(bool isChosen) {
+void SceneReferenceFrame::SetReliefChosen(bool isChosen) {
   _isReliefChosen = isChosen;
-  UpdateRelief();
+  ShowOrHideRelief();
 }
 
-void SceneReferenceFrame::UpdateRelief() {
-  const bool isShown = _isReliefChosen || !_reliefToken.expired();
-  if (isShown == _isReliefShown) return;
-  _isReliefShown = isShown;
+void SceneReferenceFrame::ShowOrHideRelief() {
+  const bool mustShowRelief = _isReliefChosen || !_reliefToken.expired();
+  if (mustShowRelief == _isReliefShown) return;
+  _isReliefShown = mustShowRelief;
   _isReliefShown ? _landscape->ElevateMesh() : _landscape->FlattenMesh();
-  UpdateFlatGround();
+  UpdateFlatGroundHeight();
   _onSurfaceModeChanged.Invoke();
 }
 
@@ -173,9 +175,9 @@ float SceneReferenceFrame::HeightAboveShownGround(const Vector3& point) const {
   return point.y - _landscape->GetSurfacePoint(point).y;
 }
 
-float SceneReferenceFrame::HeightAboveTrueGround(const Vector3& point) const {
-  const auto relief = _landscape->FindRelief(point);
-  return point.y - (relief ? StartGroundHeight() + *relief : _landscape->FlatGroundHeight());
+float SceneReferenceFrame::HeightAboveTerrain(const Vector3& point) const {
+  const auto reliefHeight = _landscape->FindReliefHeight(point);
+  return point.y - (reliefHeight ? GroundHeightAtStart() + *reliefHeight : _landscape->FlatGroundHeight());
 }
 
 Vector3 SceneReferenceFrame::GeoCoordinateToWorld(const GeoCoordinate& coordinate) const {
@@ -186,36 +188,37 @@ Vector3 SceneReferenceFrame::GeoCoordinateToWorld(const GeoCoordinate& coordinat
 
 GroundLift::Terrain SceneReferenceFrame::TerrainAtUser() const {
   if (!_landscape->HasTerrain()) return {};
-  return {_landscape->FindRelief(MainCamera().Position()), _isReliefShown};
+  return {_landscape->FindReliefHeight(MainCamera().Position()), _isReliefShown};
 }
 
-void SceneReferenceFrame::UpdateFlatGround() {
-  const float before = _groundLift.FlatGroundOffset();
-  _groundLift.UpdateFlatGround(TerrainAtUser());
-  if (const float climb = _groundLift.FlatGroundOffset() - before; climb != 0)
+void SceneReferenceFrame::UpdateFlatGroundHeight() {
+  const float previousOffset = _groundLift.FlatGroundOffset();
+  _groundLift.UpdateFlatGroundHeight(TerrainAtUser());
+  if (const float climb = _groundLift.FlatGroundOffset() - previousOffset; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
 }
 
-float SceneReferenceFrame::ApplyMeasuredGround(float metresBelowCamera) {
-  const float ground = MainCamera().Position().y - metresBelowCamera, before = _groundLift.FlatGroundOffset();
-  const float drift = _groundLift.ApplyMeasurement(ground - StartGroundHeight(), TerrainAtUser());
-  if (const float climb = _groundLift.FlatGroundOffset() - before; climb != 0)
+float SceneReferenceFrame::ApplyClimbAndFindDrift(float metresBelowCamera) {
+  const float groundHeight = MainCamera().Position().y - metresBelowCamera,
+              previousOffset = _groundLift.FlatGroundOffset();
+  const float verticalDrift = _groundLift.ApplyClimbAndFindDrift(groundHeight - GroundHeightAtStart(), TerrainAtUser());
+  if (const float climb = _groundLift.FlatGroundOffset() - previousOffset; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
-  return drift;
+  return verticalDrift;
 }
 
 float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {
-  const Vector3 camera = MainCamera().Position();
-  return _landscape->FindRelief(camera) ? HeightAboveTrueGround(camera) - expectedHeightMetres : 0;
+  const Vector3 cameraPosition = MainCamera().Position();
+  return _landscape->FindReliefHeight(cameraPosition) ? HeightAboveTerrain(cameraPosition) - expectedHeightMetres : 0;
 }
 
 // ---- the ellipsoid ----
 
 void SceneReferenceFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres) {
-  _isEllipsoidPlaced = groundHeightMetres.has_value();
+  _isEllipsoidHeightKnown = groundHeightMetres.has_value();
   const float groundHeight = groundHeightMetres.value_or(0);
   const Vector3 rootPosition = GetSceneRootPosition();
-  const Vector3 groundPoint(rootPosition.x, StartGroundHeight(), rootPosition.z);
+  const Vector3 groundPoint(rootPosition.x, GroundHeightAtStart(), rootPosition.z);
   SetEllipsoidalHeight(groundPoint.y - rootPosition.y - groundHeight);
   _log->LogInfoFormat(
       "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
@@ -225,14 +228,15 @@ void SceneReferenceFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres
 }
 
 std::optional<float> SceneReferenceFrame::CurvatureDropAt(const Vector3& worldPoint) const {
-  const Vector3 root = _ellipsoidalRoot->Position();
-  return GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({worldPoint.x, worldPoint.z}, {root.x, root.z});
+  const Vector3 rootPosition = _ellipsoidalRoot->Position();
+  return GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint({worldPoint.x, worldPoint.z},
+                                                                       {rootPosition.x, rootPosition.z});
 }
 
 std::optional<Vector3> SceneReferenceFrame::FindSurfacePoint(const Vector3& worldPoint) const {
-  const std::optional<float> drop = CurvatureDropAt(worldPoint);
-  if (!drop) return std::nullopt;
-  return Vector3(worldPoint.x, _ellipsoidalRoot->Position().y - *drop, worldPoint.z);
+  const std::optional<float> curvatureDrop = CurvatureDropAt(worldPoint);
+  if (!curvatureDrop) return std::nullopt;
+  return Vector3(worldPoint.x, _ellipsoidalRoot->Position().y - *curvatureDrop, worldPoint.z);
 }
 
 Vector3 SceneReferenceFrame::GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const {
@@ -240,8 +244,8 @@ Vector3 SceneReferenceFrame::GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosit
 }
 
 double SceneReferenceFrame::GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const {
-  const auto surface = FindSurfacePoint(worldPoint);
-  return surface ? worldPoint.y - surface->y : defaultResult;
+  const auto surfacePoint = FindSurfacePoint(worldPoint);
+  return surfacePoint ? worldPoint.y - surfacePoint->y : defaultResult;
 }
 
 }  // namespace plom

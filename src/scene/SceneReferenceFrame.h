@@ -9,13 +9,13 @@ namespace plom {
 
 class SceneReferenceFrame : public Component, public virtual ISceneReferenceFrame, public IEllipsoidDataDetector {
  public:
-  // The parameter provides the terrain.
+  // landscapeApiFacade provides the terrain.
   explicit SceneReferenceFrame(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
   void OnCreated() override;
 
-  // Starts a new scene at this location. The camera was there when it had the given position and Euler angles, and the
-  // azimuth is the direction in which it looked.
-  void ResetOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
+  // Places the scene's origin at this location, where the camera had the given position and Euler angles.
+  // azimuthDegrees is the direction in which the camera looked.
+  void PlaceOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
                    const Vector3& cameraEuler);
 
   LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
@@ -27,7 +27,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
     return _landscape->FlatGroundHeight() - _landscapeRelatedRoot->Position().y;
   }
   float HeightAboveShownGround(const Vector3& point) const override;
-  float HeightAboveTrueGround(const Vector3& point) const override;
+  float HeightAboveTerrain(const Vector3& point) const override;
   Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const override;
   std::shared_ptr<void> KeepReliefShown() override;
 
@@ -55,19 +55,20 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void LiftEllipsoidalRoot(float metres) override;
   Routine LiftEllipsoidalRootWithAnimation(float metres) override;
 
-  [[nodiscard]] float ApplyMeasuredGround(float metresBelowCamera) override;
+  [[nodiscard]] float ApplyClimbAndFindDrift(float metresBelowCamera) override;
   float GetVerticalDrift(float expectedHeightMetres) const override;
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
   void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
-  // While the receiver's heights are used, LiftSceneRoot() does not move objects with an absolute height. It does move
-  // them as long as a copy of the returned token exists.
-  [[nodiscard]] std::shared_ptr<void> CoupleHeights();
+  // As long as a copy of the returned token exists, LiftSceneRoot() also moves objects with an absolute height. Without
+  // a token, it does not move them while the receiver's heights are used.
+  [[nodiscard]] std::shared_ptr<void> CoupleEllipsoidToScene();
   // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
   // longer used.
   Event<> GnssHeightsLost;
-  // True if objects with an absolute height are moved only by heights from the receiver.
+  // True if the user has chosen the receiver's heights, and the receiver has not stopped sending them. Objects with an
+  // absolute height follow these heights then.
   bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areGnssHeightsAvailable; }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
@@ -77,29 +78,32 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
 
  protected:
   const std::shared_ptr<const ILandscapeApiFacade>& LandscapeApi() const { return _landscapeApiFacade; }
-  // Places the ellipsoid so that the ground at the origin is at this height above it. With nullopt, the height is
-  // unknown, and 0 is used.
+  // Places the ellipsoid so that the ground at the origin is at this height above the ellipsoid. With nullopt, the
+  // height is unknown, and 0 is used.
   void PlaceEllipsoid(std::optional<float> groundHeightMetres);
   // False if the ellipsoid's height is unknown. Objects with an absolute height may then be much too high or too low.
-  bool IsEllipsoidPlaced() const { return _isEllipsoidPlaced; }
+  bool IsEllipsoidHeightKnown() const { return _isEllipsoidHeightKnown; }
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
-  void ChooseRelief(bool isChosen);
-  void UpdateFlatGround();  // moves it to the terrain's height at the user
+  void SetReliefChosen(bool isChosen);
+  void UpdateFlatGroundHeight();  // moves the flat ground to the terrain's height at the user
 
  private:
-  void UpdateRelief();
+  void ShowOrHideRelief();
   // Returns the terrain's height at the camera, and whether the relief is shown.
   GroundLift::Terrain TerrainAtUser() const;
-  // Returns the height of the true ground at the scene's start, in the world.
-  float StartGroundHeight() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
+  // Returns the y of the true ground at the scene's start, in the world.
+  float GroundHeightAtStart() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
   Routine LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float));
-  // True if the user has chosen the receiver's heights, even while it sends none. If so, the surface offset is ignored:
-  // it is older than the receiver's last height, and the user cannot change it.
+  // True if the user has chosen the receiver's heights, even while the receiver sends none. The surface offset is
+  // ignored then, because it is older than the receiver's last height, and the user cannot change it in this mode.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
-  void SetEllipsoidalHeight(float metres);
+  void SetEllipsoidalHeight(float metres);  // sets _ellipsoidLocalY and moves the ellipsoid
+  // Runs a function that may switch the receiver's heights on or off. Then moves the ellipsoid, and raises
+  // GnssHeightsLost if necessary.
   template <class Change>
-  void ApplyHeightChange(const Change& change);
+  void ChangeHeightSource(const Change& change);
+  // Returns how many metres the Earth's curvature lowers the ellipsoid at this point, or nullopt far outside the scene.
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
@@ -113,10 +117,10 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   bool _isReliefChosen = false;
   std::weak_ptr<void> _reliefToken;
   GroundLift _groundLift;
-  float _ellipsoidalHeight = 0;  // local y of the ellipsoid in metres, without the surface offset
-  bool _isEllipsoidPlaced = true;
+  float _ellipsoidLocalY = 0;  // metres, without the surface offset
+  bool _isEllipsoidHeightKnown = true;
   float _surfaceOffset = 0;
-  std::weak_ptr<void> _couplingToken;
+  std::weak_ptr<void> _ellipsoidCouplingToken;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
   bool _areGnssHeightsAvailable = true;

@@ -13,14 +13,13 @@ namespace plom {
 
 class SceneTags : public Component {
  public:
-  // The function that builds a marker. The marker needs a TagPreviewController, and a renderer on the same object or a
-  // child of it.
-  Template Marker = &BuildPlainTag;
-  std::map<TagType, TexturePtr> Icons;
+  // Builds a tag's marker. The marker needs a TagPreviewController, and a renderer on the same object or a child of it.
+  Template MarkerTemplate = &BuildPlainTag;
+  std::map<TagType, TexturePtr> TagPictures;
 
   void Initialize(ISceneManager& sceneManager);
 
-  // Replaces the tags by those near the load's centre. If the request fails or takes too long, the old ones stay, and
+  // Replaces the tags by those near the load's centre. If the request fails or takes too long, old tags stay, and
   // cached tags near the centre are added.
   Routine Load(SceneLoad load, GeoCoordinate originLocation);
   void Clear();
@@ -31,22 +30,23 @@ class SceneTags : public Component {
   void RemoveFromScene(const Guid& tagId);
   void Remove(const Guid& tagId);
 
-  // Sets the shader of all present and later markers. In TransparentMode, it is the one with which they were built.
+  // Sets the shader of all markers, also of later ones. In TransparentMode, markers get the shader with which they were
+  // built. With justForUnderground, markers above the ground keep their shader.
   void SetRenderMode(RenderMode mode, bool justForUnderground);
 
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
   void BuildCachedTags(const SceneLoad& load, const GeoCoordinate& originLocation);
-  void ApplyRenderMode(TagPreviewController& tag) const;
+  void ApplyRenderModeToMarker(TagPreviewController& marker) const;
 
   Ref<ISceneManager> _sceneManager;
-  std::map<Guid, Ref<TagPreviewController>> _loadedTags;
-  std::map<Guid, TagPtr> _cachedTags;  // of one team; they stay when the scene is cleaned
-  std::string _cachedTeam;
+  std::map<Guid, Ref<TagPreviewController>> _loadedTags;  // the markers in the scene, by tag
+  std::map<Guid, TagPtr> _cachedTags;                     // of one team; they stay when the scene is cleaned
+  std::string _cachedTeamKey;
   int _loadNumber = 0;
-  // Tags that the user has changed since the newest load began. Its response may not have these changes.
-  std::set<Guid> _userChanges;
-  std::string _markerShader;  // the shader with which markers are built
+  // Tags that the user has changed since the newest load began. The response to this load may lack these changes.
+  std::set<Guid> _changedTagIds;
+  std::string _defaultMarkerShader;  // the shader with which markers are built
   RenderMode _renderMode = RenderMode::TransparentMode;
   bool _isRenderModeJustForUnderground = false;
   LogPtr _log;

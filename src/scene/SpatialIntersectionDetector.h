@@ -12,7 +12,7 @@ class IArSession;
 
 class SpatialIntersectionDetector : public Component, public ISpatialIntersectionDetector {
  public:
-  explicit SpatialIntersectionDetector(std::shared_ptr<const IArSession> session) : _session(std::move(session)) {}
+  explicit SpatialIntersectionDetector(std::shared_ptr<const IArSession> session) : _arSession(std::move(session)) {}
 
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const override;
   void StopIntersectionVisualization() override;
@@ -21,7 +21,7 @@ class SpatialIntersectionDetector : public Component, public ISpatialIntersectio
   void OnEveryFrame() override;
 
  private:
-  std::shared_ptr<const IArSession> _session;
+  std::shared_ptr<const IArSession> _arSession;
   Ref<MeshRenderer> _pointCloud;  // null while it is hidden
 };
 

@@ -8,26 +8,27 @@
 namespace plom {
 
 MaterialPtr CreateGroundMaterial() {
-  constexpr int SIDE = 64, LINE = 2;  // pixels
-  constexpr Colour GROUND{0.5f, 0.52f, 0.55f, 1};
-  Image image(SIDE, SIDE, GROUND);
-  for (int i = 0; i < SIDE; ++i)
-    for (int line = 0; line < LINE; ++line) {
-      image.Set(i, line, WHITE);
-      image.Set(line, i, WHITE);
+  constexpr int TEXTURE_PIXELS = 64, LINE_PIXELS = 2;
+  constexpr Colour GROUND_COLOUR{0.5f, 0.52f, 0.55f, 1};
+  Image image(TEXTURE_PIXELS, TEXTURE_PIXELS, GROUND_COLOUR);
+  for (int i = 0; i < TEXTURE_PIXELS; ++i)
+    for (int lineOffset = 0; lineOffset < LINE_PIXELS; ++lineOffset) {
+      image.SetPixel(i, lineOffset, WHITE);
+      image.SetPixel(lineOffset, i, WHITE);
     }
-  auto ground = std::make_shared<Material>("Standard");
-  ground->SetMainColour(CLEAR);
-  ground->SetRenderQueue(QUEUE_TRANSPARENT - 100);
-  ground->SetMainTexture(std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
-  return ground;
+  auto groundMaterial = std::make_shared<Material>("Standard");
+  groundMaterial->SetMainColour(TRANSPARENT);
+  groundMaterial->SetRenderQueue(QUEUE_TRANSPARENT - 100);
+  groundMaterial->SetMainTexture(
+      std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat));
+  return groundMaterial;
 }
 
 void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize) {
   Object().SetLayer(LayerByName("Ignore Raycast"));
   _materials = std::move(materials);
   _sideLength = sideMetres;
-  _meshGridSize = meshGridSize;
+  _meshVerticesPerSide = meshGridSize;
   _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // one line every metre
   Object().GetOrAdd<MeshRenderer>().SetSharedMaterial(_materials.Default);
   Object().GetOrAdd<MeshCollider>();
@@ -38,19 +39,19 @@ void Surface::SetHeights(std::vector<float> heights, int gridSize) {
   if (gridSize < 2 || heights.size() != static_cast<std::size_t>(gridSize) * static_cast<std::size_t>(gridSize))
     throw std::invalid_argument("The heights of a terrain tile do not form a square grid.");
   _heights = std::move(heights);
-  _gridSize = gridSize;
+  _heightsPerSide = gridSize;
 }
 
 void Surface::BuildMesh() {
-  const float cellSize = _sideLength / static_cast<float>(_meshGridSize - 1);
-  const auto verticesPerSide = static_cast<std::uint32_t>(_meshGridSize);
+  const float cellSize = _sideLength / static_cast<float>(_meshVerticesPerSide - 1);
+  const auto verticesPerSide = static_cast<std::uint32_t>(_meshVerticesPerSide);
   MeshData mesh;
-  for (int row = 0; row < _meshGridSize; ++row)
-    for (int column = 0; column < _meshGridSize; ++column) {
+  for (int row = 0; row < _meshVerticesPerSide; ++row)
+    for (int column = 0; column < _meshVerticesPerSide; ++column) {
       Vector3 vertex =
           NorthWestCorner() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
       if (_isElevated)
-        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _gridSize);
+        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _heightsPerSide);
       mesh.Positions.push_back(vertex);
       mesh.Uv0.emplace_back(vertex.x / _sideLength + 0.5f, vertex.z / _sideLength + 0.5f, 0, 0);
     }
@@ -75,17 +76,18 @@ void Surface::FlattenMesh() {
   BuildMesh();
 }
 
-std::optional<float> Surface::FindRelief(const Vector3& worldPoint) const {
-  const Vector3 local = Object().ToLocal(worldPoint);
-  if (std::abs(local.x) > _sideLength / 2 || std::abs(local.z) > _sideLength / 2) return std::nullopt;
-  return _heights.empty() ? 0
-                          : CustomRayCast::GetHeightAtPoint(local, NorthWestCorner(), _heights, _sideLength, _gridSize);
+std::optional<float> Surface::FindReliefHeight(const Vector3& worldPoint) const {
+  const Vector3 localPoint = Object().ToLocal(worldPoint);
+  if (std::abs(localPoint.x) > _sideLength / 2 || std::abs(localPoint.z) > _sideLength / 2) return std::nullopt;
+  return _heights.empty()
+             ? 0
+             : CustomRayCast::GetHeightAtPoint(localPoint, NorthWestCorner(), _heights, _sideLength, _heightsPerSide);
 }
 
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
-  const std::optional<float> relief = FindRelief(worldPoint);
-  if (!relief) return std::nullopt;
-  return Vector3(worldPoint.x, Object().Position().y + (_isElevated ? *relief : 0), worldPoint.z);
+  const std::optional<float> reliefHeight = FindReliefHeight(worldPoint);
+  if (!reliefHeight) return std::nullopt;
+  return Vector3(worldPoint.x, Object().Position().y + (_isElevated ? *reliefHeight : 0), worldPoint.z);
 }
 
 Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
@@ -95,9 +97,9 @@ Vector3 Surface::GetSurfacePoint(const Vector3& worldPoint) const {
 void Surface::ChangeSurfaceGridMode(SurfaceGridMode mode) {
   if (mode == SurfaceGridMode::Radius) _materials.Default->SetShader("Custom/Radius Clipping");
   if (mode == SurfaceGridMode::Visible) _materials.Default->SetShader("Standard");
-  _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? CLEAR : WHITE);
-  const bool isFading = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
-  Object().Get<MeshRenderer>()->SetSharedMaterial(isFading ? _materials.Default : _materials.RadiusClipping);
+  _materials.Default->SetMainColour(mode == SurfaceGridMode::None ? TRANSPARENT : WHITE);
+  const bool usesDefaultMaterial = mode != SurfaceGridMode::RadiusWithoutGlobalTransparency;
+  Object().Get<MeshRenderer>()->SetSharedMaterial(usesDefaultMaterial ? _materials.Default : _materials.RadiusClipping);
 }
 
 bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {

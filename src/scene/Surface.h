@@ -29,9 +29,9 @@ class Surface : public Component, public ISurface {
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override;
-  // Returns the height of the ground above the object in metres, or nullopt outside the tile. The height is the same
-  // while the mesh is flat.
-  std::optional<float> FindRelief(const Vector3& worldPoint) const;
+  // Returns the height of the ground above the object in metres, or nullopt outside the tile. A flat mesh does not
+  // change this height.
+  std::optional<float> FindReliefHeight(const Vector3& worldPoint) const;
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
@@ -42,9 +42,9 @@ class Surface : public Component, public ISurface {
 
   SurfaceMaterials _materials;
   float _sideLength = 0;
-  int _meshGridSize = SIZE_LOW_POLY_GRID;
+  int _meshVerticesPerSide = SIZE_LOW_POLY_GRID;
   std::vector<float> _heights;
-  int _gridSize = 0;
+  int _heightsPerSide = 0;
   bool _isElevated = false;
 };
 

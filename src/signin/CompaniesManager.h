@@ -16,46 +16,49 @@ class CompaniesManager : public Component {
   CompaniesManager(const std::string& backendServerUrl, std::shared_ptr<SignInSession> session);
 
   Event<> OnActiveCompanyUpdated;
-  Event<> OnDeviceCompaniesUpdated;  // more companies have been loaded
+  Event<> OnDeviceCompaniesUpdated;  // DeviceCompanies() contains newly loaded companies
 
-  // For teams that require the user to unlock the phone. CheckNow: the team is activated only if the user does so.
-  // CheckLater: the application asks the user itself, when it has loaded the options at its start.
-  enum class Lock { CheckLater, CheckNow };
+  // When the user must unlock the phone, if the team's options require it:
+  //  - Now: before the team is activated. If the user cancels, UpdateActiveCompany() throws UnlockFailed.
+  //  - Later: the main scene asks the user after the sign-in.
+  enum class UnlockCheck { Later, Now };
   class UnlockFailed : public std::runtime_error {
     using std::runtime_error::runtime_error;
   };
-  // Reloads the company from the service and activates it. If this fails, nothing changes.
-  Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug, Lock lock);
+  // Loads the company from the service and activates it. If this fails, the previous company stays active.
+  Routine UpdateActiveCompany(const std::string& companySlug, const std::string& teamSlug, UnlockCheck unlockCheck);
   void UpdateActiveCompany(const CompanyPtr& company);
 
-  // Finishes when each team has been requested once, or after a minute if at least one is loaded. Missing teams are
-  // requested again, until they are loaded or the service refuses them. A company may have no teams yet.
+  // Loads the companies of all teams. The routine ends when the first request for each team is done. After a minute, it
+  // does not wait for all teams, but only until one is loaded. Failed requests are repeated in the background, until
+  // the team is loaded or the service refuses the request.
   Routine DeviceCompaniesLoading(const std::vector<std::string>& companySlugs,
                                  const JsonMap<std::vector<std::string>>& teamSlugsPerCompany);
-  Routine SuperDeviceCompaniesLoading();
-  // Stop or resume the requests for teams that are not loaded yet.
+  Routine SuperDeviceCompaniesLoading();  // loads all companies with one request
+  // StopLoading() stops the requests for teams that are not loaded yet. ResumeLoading() continues them.
   void StopLoading();
   void ResumeLoading();
 
   std::vector<CompanyPtr> DeviceCompanies() const;
 
  private:
-  struct Teams;  // all teams of an identity, loaded or not
+  struct Teams;  // all teams of an identity, and the state of their loading
   using TeamsPtr = std::shared_ptr<Teams>;
 
-  static Routine FetchAndActivate(CompaniesManager* manager, std::string companySlug, std::string teamSlug, Lock lock);
+  static Routine FetchAndActivateCompany(CompaniesManager* manager, std::string companySlug, std::string teamSlug,
+                                         UnlockCheck unlockCheck);
   static Routine LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                            JsonMap<std::vector<std::string>> teamSlugsPerCompany);
-  static Routine RequestTeams(CompaniesManager* manager, TeamsPtr teams);
+  static Routine RequestQueuedTeams(CompaniesManager* manager, TeamsPtr teams);
   static Routine LoadAllCompanies(CompaniesManager* manager);
-  void RequestMissingTeams(const TeamsPtr& teams);
-  void PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existing);
+  void StartTeamRequests(const TeamsPtr& teams);
+  void PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existingCompanies);
   void SetDeviceCompanies(const std::vector<CompanyPtr>& companies);
-  void UpdateLayersNotice(const CompanyViewModel& company);
+  void UpdateNoLayersNotice(const CompanyViewModel& company);
 
   CompaniesApiClient _companiesApiClient;
-  std::shared_ptr<SignInSession> _session;
-  std::vector<RoutineHandle> _teamRequests;
+  std::shared_ptr<SignInSession> _signInSession;
+  std::vector<RoutineHandle> _teamLoadingRoutines;
   PersistentWarning _noLayersNotice;
   LogPtr _log;
 };

@@ -17,41 +17,41 @@ Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<Compan
 }
 
 void CompanyButtonController::ShowNames() const {
-  const auto showText = [](TextGraphic& text, bool isVisible, const std::string& name) {
+  const auto showOrHideText = [](TextGraphic& text, bool isVisible, const std::string& name) {
     text.SetText(isVisible ? name : "");
     text.Object().SetActive(isVisible);
   };
-  showText(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
-  showText(*CompanyName, !_company->IsBrandedTeam, _company->Name);
+  showOrHideText(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
+  showOrHideText(*CompanyName, !_company->IsBrandedTeam, _company->Name);
 }
 
 Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider,
                                           int sizePixels) {
   const CompanyViewModel& company = *button->_company;
-  const auto loading =
+  const auto logoTask =
       AsTask(logoProvider->GetCompanyLogo(company.Slug, company.TeamSlug, company.TeamLogoUrl, sizePixels));
-  co_yield loading.Run();
-  button->CompanyIcon->SetTexture(loading.Result());
+  co_yield logoTask.Run();
+  button->CompanyIcon->SetTexture(logoTask.Result());
   button->CompanyIcon->SetTint(WHITE);
 }
 
-CompanyButtonController& AddCompanyButton(SceneObject& list) {
-  constexpr float HEIGHT = 72, MARGIN = 16, ICON = 44;  // canvas units
-  constexpr Colour NO_LOGO{0.85f, 0.88f, 0.91f, 1};
-  constexpr Colour LINE{0.88f, 0.9f, 0.92f, 1};
+CompanyButtonController& CreateCompanyRow(SceneObject& list) {
+  constexpr float ROW_HEIGHT = 72, ROW_MARGIN = 16, LOGO_SIZE = 44;  // canvas units
+  constexpr Colour LOGO_PLACEHOLDER_COLOUR{0.85f, 0.88f, 0.91f, 1};
+  constexpr Colour UNDERLINE_COLOUR{0.88f, 0.9f, 0.92f, 1};
 
   auto& row = AddImage(list, "Company");
-  RectOf(row.Object()).SetSizeDelta({0, HEIGHT});
-  auto& icon = AddImage(row.Object(), "Icon", NO_LOGO);
+  RectOf(row.Object()).SetSizeDelta({0, ROW_HEIGHT});
+  auto& icon = AddImage(row.Object(), "Icon", LOGO_PLACEHOLDER_COLOUR);
   icon.SetSprite(RoundedSprite());
   icon.SetPreserveAspect(true);
-  RectOf(icon.Object()).Place({0, 0.5f}, Vector2(ICON), {MARGIN, 0});
+  RectOf(icon.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(LOGO_SIZE), {ROW_MARGIN, 0});
 
-  SceneObject& names = AddRectangle(row.Object(), "Names");
-  RectOf(names).Stretch(CompanyButtonController::NAMES_LEFT, 0, MARGIN, 0);
-  names.Add<ListLayout>().ChildAlignment = TextAlignment::Left;
-  const auto addName = [&](const char* name, FontStyle style, float size, Colour colour) -> TextGraphic& {
-    return AddText(names, name, "",
+  SceneObject& namesColumn = AddRectangle(row.Object(), "Names");
+  RectOf(namesColumn).FillParent(CompanyButtonController::NAMES_OFFSET_X, 0, ROW_MARGIN, 0);
+  namesColumn.Add<ListLayout>().ChildAlignment = TextAlignment::Left;
+  const auto addNameText = [&](const char* name, FontStyle style, float size, Colour colour) -> TextGraphic& {
+    return AddText(namesColumn, name, "",
                    {.Size = size,
                     .Style = style,
                     .Alignment = TextAlignment::Left,
@@ -60,13 +60,13 @@ CompanyButtonController& AddCompanyButton(SceneObject& list) {
                     .Overflow = TextFormat::TextOverflow::Ellipsis});
   };
 
-  auto& underline = AddImage(row.Object(), "Underline", LINE);
-  RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * MARGIN, 1});
+  auto& underline = AddImage(row.Object(), "Underline", UNDERLINE_COLOUR);
+  RectOf(underline.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * ROW_MARGIN, 1});
 
   row.Object().Add<Button>();
   auto& button = row.Object().Add<CompanyButtonController>();
-  button.CompanyName = &addName("CompanyName", FontStyle::Bold, WIDGET_TEXT_SIZE, TEXT_COLOUR);
-  button.TeamName = &addName("TeamName", FontStyle::Regular, 15, HINT_COLOUR);
+  button.CompanyName = &addNameText("CompanyName", FontStyle::Bold, WIDGET_TEXT_SIZE, TEXT_COLOUR);
+  button.TeamName = &addNameText("TeamName", FontStyle::Regular, 15, HINT_COLOUR);
   button.CompanyIcon = &icon;
   button.Underline = &underline.Object();
   return button;

@@ -9,9 +9,9 @@ namespace plom {
 
 class CompanyButtonController : public Component {
  public:
-  static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // this team's name is not shown
+  static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // the name of this team is not shown
   static constexpr int ICON_SIZE = 128;                             // pixels
-  static constexpr float NAMES_LEFT = 76;                           // canvas units from the row's edge
+  static constexpr float NAMES_OFFSET_X = 76;                       // canvas units from the row's left edge
 
   Ref<TextGraphic> CompanyName, TeamName;
   Ref<ImageGraphic> CompanyIcon;
@@ -30,7 +30,7 @@ class CompanyButtonController : public Component {
   CompanyPtr _company;
 };
 
-// Adds a row with logo and names.
-CompanyButtonController& AddCompanyButton(SceneObject& list);
+// Adds a button with a logo and the names of a company and its team, as a row of the list.
+CompanyButtonController& CreateCompanyRow(SceneObject& list);
 
 }  // namespace plom

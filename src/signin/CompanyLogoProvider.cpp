@@ -10,14 +10,14 @@ RoutineOf<TexturePtr> CompanyLogoProvider::GetCompanyLogo(const std::string& com
   return FetchLogo(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
 }
 
-RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
-                                                     int sizePixels) {
-  if (!provider->_iconsCache.contains(key)) {
-    const auto loading = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
-    co_yield loading.Run();
-    provider->_iconsCache[key] = Texture::Decode(loading.Result());
+RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* logoProvider, std::string key,
+                                                     std::string url, int sizePixels) {
+  if (!logoProvider->_iconsCache.contains(key)) {
+    const auto thumbnailTask = AsTask(logoProvider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
+    co_yield thumbnailTask.Run();
+    logoProvider->_iconsCache[key] = Texture::Decode(thumbnailTask.Result());
   }
-  co_yield provider->_iconsCache[key];
+  co_yield logoProvider->_iconsCache[key];
 }
 
 }  // namespace plom

@@ -15,7 +15,7 @@ class CompanyLogoProvider : public Component {
                                        const std::string& teamLogoUrl, int logoSizePixels);
 
  private:
-  static RoutineOf<TexturePtr> FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
+  static RoutineOf<TexturePtr> FetchLogo(CompanyLogoProvider* logoProvider, std::string key, std::string url,
                                          int sizePixels);
 
   MediaApiClient _mediaApiClient;

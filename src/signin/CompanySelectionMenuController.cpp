@@ -10,11 +10,11 @@
 namespace plom {
 namespace {
 
-void ShowFailure(const std::exception_ptr& failure) {
+void LogAndShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
-  } catch (const CompaniesManager::UnlockFailed&) {  // no message: the user has not opened the phone's lock
+  } catch (const CompaniesManager::UnlockFailed&) {  // no message, because the user has cancelled the unlocking
   } catch (...) {
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
@@ -33,61 +33,63 @@ void CompanySelectionMenuController::OnCreated() {
 void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosable,
                                           const Ref<CompanyLogoProvider>& companyLogoProvider) {
   _companyLogoProvider = companyLogoProvider;
-  auto& companies = SingletonOf<CompaniesManager>();
-  if (companies.DeviceCompanies().empty()) throw std::runtime_error("No companies for the current session");
-  companies.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::ShowCompanies);
-  ShowCompanies();
+  auto& companiesManager = SingletonOf<CompaniesManager>();
+  if (companiesManager.DeviceCompanies().empty()) throw std::runtime_error("No companies for the current session");
+  companiesManager.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::AddMissingCompanyRows);
+  AddMissingCompanyRows();
   CloseButton->Object().SetActive(isClosable);
-  _lock = isClosable ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
-  const bool canAdd = allowsToAddCompany && SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::Device;
-  AddCompanyButton->Object().SetActive(canAdd);
+  _unlockCheck = isClosable ? CompaniesManager::UnlockCheck::Now : CompaniesManager::UnlockCheck::Later;
+  const bool canAddCompany = allowsToAddCompany && SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::Device;
+  AddCompanyButton->Object().SetActive(canAddCompany);
 }
 
-// Adds rows for newly loaded companies below the existing rows, because the user may be about to tap one of those. The
-// button for adding a company moves down. Taps at its old place are ignored for a moment.
-void CompanySelectionMenuController::ShowCompanies() {
+// Adds rows for newly loaded companies. The existing rows do not move, because the user may be about to tap one of
+// them. But the button for adding a company moves down, so taps at its old place are ignored for a moment.
+void CompanySelectionMenuController::AddMissingCompanyRows() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
-    const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();
-    IgnoreLateTap(last.Centre(), glm::length(last.Size()) / 2, 0);
+    const Rectangle addButtonRectangle = RectOf(AddCompanyButton->Object()).ScreenRectangle();
+    IgnoreLateTap(addButtonRectangle.Centre(), glm::length(addButtonRectangle.Size()) / 2, 0);
   }
   for (const CompanyPtr& company : SingletonOf<CompaniesManager>().DeviceCompanies()) {
-    const std::string name = company->Slug + "-" + company->TeamSlug;
-    if (!Container->FindChild(name)) _buttons.emplace_back(&AddRow(company, name));
+    const std::string rowName = company->Slug + "-" + company->TeamSlug;
+    if (!Container->FindChild(rowName)) _buttons.emplace_back(&AddCompanyRow(company, rowName));
   }
   AddCompanyButton->Object().SetAsLastSibling();
   if (CompaniesSearch) CompaniesSearch->Initialize(_buttons);
 }
 
-CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& name) {
-  auto& button = plom::AddCompanyButton(*Container);
-  button.Object().SetName(name);
+CompanyButtonController& CompanySelectionMenuController::AddCompanyRow(const CompanyPtr& company,
+                                                                       const std::string& rowName) {
+  auto& button = plom::CreateCompanyRow(*Container);
+  button.Object().SetName(rowName);
   button.CompanySelected.AddListener(this, &CompanySelectionMenuController::ActivateCompany);
-  auto initializing = AsTask(button.InitializeButton(company, _companyLogoProvider));
-  initializing.ContinueWith([](const Task<>& task) {
+  auto initializationTask = AsTask(button.InitializeButton(company, _companyLogoProvider));
+  initializationTask.ContinueWith([](const Task<>& task) {
     if (task.IsFaulted())
       WriteLog(LogKind::Error, Format("Failed initialize button, with error {0}", MessageOf(task.Exception())));
   });
-  RunCoroutine(initializing, *this);
+  RunCoroutine(initializationTask, *this);
   return button;
 }
 
 // If the user closes the menu before the company is loaded, the previous company stays active.
 void CompanySelectionMenuController::ActivateCompany(const CompanyPtr& company) {
   if (_companyActivation.IsRunning()) return;
-  auto& rows = Container->GetOrAdd<CanvasGroup>();
-  rows.Interactable = false;
-  auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
-  updating.ContinueWith([this, &rows](const Task<>& task) {
-    rows.Interactable = true;
+  auto& rowsGroup = Container->GetOrAdd<CanvasGroup>();
+  rowsGroup.Interactable = false;
+  auto activationTask =
+      AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _unlockCheck));
+  activationTask.ContinueWith([this, &rowsGroup](const Task<>& task) {
+    rowsGroup.Interactable = true;
     if (task.IsFaulted()) {
-      ShowFailure(task.Exception());
-      if (IsRefused(task.Exception())) CompanyAccessRefused.Invoke();
+      LogAndShowFailure(task.Exception());
+      if (IsRequestRefused(task.Exception())) CompanyAccessRefused.Invoke();
       return;
     }
     CompanySelected.Invoke();
     CloseMenuRequested.Invoke();
   });
-  _companyActivation = RunCoroutine(updating, *this);
+  _companyActivation = RunCoroutine(activationTask, *this);
 }
 
 }  // namespace plom

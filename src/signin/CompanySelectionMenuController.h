@@ -11,9 +11,9 @@ class CompanySelectionMenuController : public Component {
   Event<> CompanySelected;       // the chosen company is active now
   Event<> CompanyAccessRefused;  // the service has refused access to the chosen company
   Event<> CompanyAddingRequested;
-  Event<> CloseMenuRequested;  // also after choosing or adding a company; the owner must destroy the menu
+  Event<> CloseMenuRequested;  // the owner must destroy the menu; also raised after the user's choice
 
-  // Parts of the screen, set by its builder.
+  // Parts of the screen. The function that builds the screen sets these members.
   Ref<SceneObject> Container;  // contains the rows of the companies
   Ref<Button> CloseButton, AddCompanyButton;
   Ref<SearchController> CompaniesSearch;  // only in the menu for many companies
@@ -23,14 +23,14 @@ class CompanySelectionMenuController : public Component {
   void OnCreated() override;
 
  private:
-  void ShowCompanies();
-  CompanyButtonController& AddRow(const CompanyPtr& company, const std::string& name);
+  void AddMissingCompanyRows();
+  CompanyButtonController& AddCompanyRow(const CompanyPtr& company, const std::string& rowName);
   void ActivateCompany(const CompanyPtr& company);
 
   std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom
   Ref<CompanyLogoProvider> _companyLogoProvider;
-  CompaniesManager::Lock _lock{};    // CheckNow if the menu can be closed, because another team is still active
-  RoutineHandle _companyActivation;  // only one runs at a time
+  CompaniesManager::UnlockCheck _unlockCheck{};  // Now if the menu can be closed, because a team is active already
+  RoutineHandle _companyActivation;              // only one runs at a time
 };
 
 }  // namespace plom

@@ -9,60 +9,62 @@
 namespace plom {
 namespace {
 
-// Adds the button with which the user adds a company, as the last row of the list.
-Button& AddCompanyAddingRow(SceneObject& list) {
+// Adds the button for signing in to another company, as the last row of the list.
+Button& AddButtonForNewCompany(SceneObject& list) {
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
   button.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto& text = *button.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = FormatOf(TextRole::Heading);
   format.Tint = ACCENT_COLOUR;
   text.SetFormat(format);
-  RectOf(text.Object()).Stretch(CompanyButtonController::NAMES_LEFT, 0, SCREEN_MARGIN, 0);
+  RectOf(text.Object()).FillParent(CompanyButtonController::NAMES_OFFSET_X, 0, SCREEN_MARGIN, 0);
   return button;
 }
 
-SearchController& AddSearch(SceneObject& screen) {
-  auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
-  RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the clear button
-  auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Background::Sheet);
-  RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
-  auto& search = screen.Add<SearchController>();
-  search.SearchInputField = &field;
-  search.ClearButton = &clear;
-  return search;
+SearchController& AddSearchField(SceneObject& screen) {
+  auto& searchField = AddInputField(screen, "Search", Localise("CompanySelection/search"));
+  RectOf(*searchField.Object().FindChild("Window"))
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});  // the text ends before the clear button
+  auto& clearButton = AddIconButton(searchField.Object(), "Clear", ICON_CLOSE, Background::Sheet);
+  RectOf(clearButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
+  auto& searchController = screen.Add<SearchController>();
+  searchController.SearchInputField = &searchField;
+  searchController.ClearButton = &clearButton;
+  return searchController;
 }
 
-// In landscape, the search field is beside the title. Otherwise the keyboard would leave no space for the results.
-void ArrangeSearch(RectTransform& field, RectTransform& list) {
+// Places the search field below the title. In landscape, places it beside the title, because the keyboard leaves too
+// little space for the results.
+void ArrangeSearchField(RectTransform& searchField, RectTransform& listWindow) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  const float top = isPortrait ? TOUCH_SIZE : 0;
-  field.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
+  const float topOffset = isPortrait ? TOUCH_TARGET_SIZE : 0;
+  searchField.SetAnchors({isPortrait ? 0 : 0.5f, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -top - TOUCH_SIZE})
-      .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_SIZE, -top});
-  list.Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
+      .SetOffsetMin({isPortrait ? SCREEN_MARGIN : 0, -topOffset - TOUCH_TARGET_SIZE})
+      .SetOffsetMax({isPortrait ? -SCREEN_MARGIN : -TOUCH_TARGET_SIZE, -topOffset});
+  listWindow.FillParent(0, 0, 0, topOffset + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void BuildMenu(SceneObject& root, bool hasSearch) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu, SHEET_COLOUR);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   AddTitle(screen, Localise("CompanySelection/title"));
-  SceneObject& companies = AddScrollingList(screen, "Companies");
-  auto& list = *companies.Get<ListLayout>();
-  list.Inside = {};
-  list.Spacing = 0;
+  SceneObject& companiesList = AddScrollingList(screen, "Companies");
+  auto& listLayout = *companiesList.Get<ListLayout>();
+  listLayout.InnerPadding = {};
+  listLayout.Spacing = 0;
 
   auto& menu = root.Add<CompanySelectionMenuController>();
-  menu.Container = &companies;
+  menu.Container = &companiesList;
   menu.CloseButton = &AddCloseButton(screen);
-  menu.AddCompanyButton = &AddCompanyAddingRow(companies);
+  menu.AddCompanyButton = &AddButtonForNewCompany(companiesList);
   if (!hasSearch) return;
-  menu.CompaniesSearch = &AddSearch(screen);
-  auto& field = RectOf(menu.CompaniesSearch->SearchInputField->Object());
-  auto& window = RectOf(*companies.Parent());
-  ArrangeSearch(field, window);
+  menu.CompaniesSearch = &AddSearchField(screen);
+  auto& searchField = RectOf(menu.CompaniesSearch->SearchInputField->Object());
+  auto& listWindow = RectOf(*companiesList.Parent());
+  ArrangeSearchField(searchField, listWindow);
   DisplayOrientation::Instance().OrientationChanged.AddListener(
-      &menu, [&field, &window](ScreenOrientation) { ArrangeSearch(field, window); });
+      &menu, [&searchField, &listWindow](ScreenOrientation) { ArrangeSearchField(searchField, listWindow); });
 }
 
 }  // namespace
@@ -73,13 +75,13 @@ void BuildManyCompaniesMenu(SceneObject& root) { BuildMenu(root, true); }
 Ref<CompanySelectionMenuController> CompanySelectionMenuFactory::CreateMenu(
     bool allowsToAddCompany, bool isClosable, const Ref<CompanyLogoProvider>& companyLogoProvider) {
   const bool hasSearch = SingletonOf<CompaniesManager>().DeviceCompanies().size() >= COMPANIES_LIMIT;
-  const auto object = Instantiate(hasSearch ? &BuildManyCompaniesMenu : &BuildFewCompaniesMenu, "CompanyMenu");
-  AddToRoot(*object);
-  auto* menu = object->Get<CompanySelectionMenuController>();
+  const auto menuObject = Instantiate(hasSearch ? &BuildManyCompaniesMenu : &BuildFewCompaniesMenu, "CompanyMenu");
+  AddToRoot(*menuObject);
+  auto* menu = menuObject->Get<CompanySelectionMenuController>();
   try {
     menu->Init(allowsToAddCompany, isClosable, companyLogoProvider);
   } catch (...) {
-    DestroyNow(object);
+    DestroyNow(menuObject);
     throw;
   }
   return menu;

@@ -19,11 +19,11 @@ constexpr std::string_view SHAREDLINK_ACTION = "sharedlink";
 std::string_view SchemeOf(std::string_view link) {
   const std::string_view scheme = link.substr(0, link.find(':'));
   const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-  const auto isAllowed = [&](char c) {
+  const auto isSchemeCharacter = [&](char c) {
     return isLetter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
   };
   if (scheme.size() == link.size() || scheme.empty() || !isLetter(scheme.front()) ||
-      !std::all_of(scheme.begin(), scheme.end(), isAllowed))
+      !std::all_of(scheme.begin(), scheme.end(), isSchemeCharacter))
     throw std::invalid_argument("The deep link is not an absolute URL.");
   return scheme;
 }
@@ -33,14 +33,14 @@ std::string DecodeFormText(std::string_view text) { return PercentDecode(Replace
 }  // namespace
 
 std::string GetDeeplinkValueByKey(std::string_view deeplink, std::string_view key) {
-  const std::string_view link = deeplink.substr(0, deeplink.find('#'));
-  const std::size_t query = link.find('?');
-  if (query == std::string_view::npos) return {};
+  const std::string_view linkWithoutFragment = deeplink.substr(0, deeplink.find('#'));
+  const std::size_t questionMarkIndex = linkWithoutFragment.find('?');
+  if (questionMarkIndex == std::string_view::npos) return {};
   std::vector<std::string> values;
-  for (const std::string& parameter : Split(link.substr(query + 1), '&')) {
-    const std::size_t equals = parameter.find('=');
-    if (equals != std::string::npos && EqualsIgnoreCase(DecodeFormText(parameter.substr(0, equals)), key))
-      values.push_back(DecodeFormText(parameter.substr(equals + 1)));
+  for (const std::string& parameter : Split(linkWithoutFragment.substr(questionMarkIndex + 1), '&')) {
+    const std::size_t equalsIndex = parameter.find('=');
+    if (equalsIndex != std::string::npos && EqualsIgnoreCase(DecodeFormText(parameter.substr(0, equalsIndex)), key))
+      values.push_back(DecodeFormText(parameter.substr(equalsIndex + 1)));
   }
   return Join(values, ",");
 }
@@ -73,12 +73,12 @@ void DeepLinkReceiver::OnDeeplink(const std::string& deeplink) {
 
 void DeepLinkReceiver::PlomInternalSchemeHandler(const std::string& deeplink) {
   const bool isSharedLink = GetDeeplinkValueByKey(deeplink, ACTION_KEY) == SHAREDLINK_ACTION;
-  const SignInTokenData data{GetDeeplinkValueByKey(deeplink, TOKEN_KEY),
-                             GetDeeplinkValueByKey(deeplink, COMPANY_SLUG_KEY),
-                             GetDeeplinkValueByKey(deeplink, TEAM_SLUG_KEY),
-                             isSharedLink ? SignInTokenType::SharedLink : SignInTokenType::OneTimeToken};
-  _signInRequestedOldEvents.push_back(data);
-  SignInTriggered.Invoke(data);
+  const SignInTokenData tokenData{GetDeeplinkValueByKey(deeplink, TOKEN_KEY),
+                                  GetDeeplinkValueByKey(deeplink, COMPANY_SLUG_KEY),
+                                  GetDeeplinkValueByKey(deeplink, TEAM_SLUG_KEY),
+                                  isSharedLink ? SignInTokenType::SharedLink : SignInTokenType::OneTimeToken};
+  _signInRequestedOldEvents.push_back(tokenData);
+  SignInTriggered.Invoke(tokenData);
 }
 
 std::vector<SignInTokenData> DeepLinkReceiver::GetLatestSignInTriggeredEvents() {
@@ -90,9 +90,9 @@ std::optional<SignInTokenData> DeepLinkReceiver::NewestPendingSignIn() const {
   return _signInRequestedOldEvents.back();
 }
 
-void DeepLinkReceiver::DeletePendingSignIns(const SignInTokenData& used) {
-  const auto last = std::find(_signInRequestedOldEvents.rbegin(), _signInRequestedOldEvents.rend(), used);
-  _signInRequestedOldEvents.erase(_signInRequestedOldEvents.begin(), last.base());
+void DeepLinkReceiver::DeletePendingSignIns(const SignInTokenData& usedLink) {
+  const auto newestMatch = std::find(_signInRequestedOldEvents.rbegin(), _signInRequestedOldEvents.rend(), usedLink);
+  _signInRequestedOldEvents.erase(_signInRequestedOldEvents.begin(), newestMatch.base());
 }
 
 }  // namespace plom

@@ -15,12 +15,12 @@ class DeepLinkReceiver : public Component {
   Event<const SignInTokenData&> SignInTriggered;
   Event<const std::string&> GnssDirectMessageReceived;  // the complete link
 
-  // Sign-in links are also stored, because EntryManager may not be listening yet.
+  // These functions handle stored links. Each sign-in link is stored, because EntryManager may not be listening yet.
   std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // the oldest first; deletes the stored links
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }
   std::optional<SignInTokenData> NewestPendingSignIn() const;
-  void DeletePendingSignIns(const SignInTokenData& used);  // removes this link and all older ones
+  void DeletePendingSignIns(const SignInTokenData& usedLink);  // removes this link and all older ones
 
   void OnDeeplink(const std::string& deeplink);
 
@@ -34,8 +34,8 @@ class DeepLinkReceiver : public Component {
   LogPtr _log;
 };
 
-// Returns a value from a link's query, decoded like a form. The key is not case-sensitive. Several values are joined by
-// ",". Empty if there is no value.
+// Returns the value of a parameter in the link's query, decoded like form data. The key is not case-sensitive. Several
+// values of the same parameter are joined by ",". Returns an empty text if there is no value.
 std::string GetDeeplinkValueByKey(std::string_view deeplink, std::string_view key);
 
 }  // namespace plom

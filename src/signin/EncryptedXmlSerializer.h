@@ -26,7 +26,7 @@ class EncryptedXmlSerializer {
 
  private:
   std::string Encrypt(const std::string& key, const std::string& document) const;
-  std::string Decrypt(const std::string& key, std::string_view content) const;
+  std::string Decrypt(const std::string& key, std::string_view fileContent) const;
 
   std::filesystem::path _folder;
   std::shared_ptr<IKeyStore> _keyStore;

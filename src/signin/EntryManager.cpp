@@ -19,11 +19,11 @@ namespace plom {
 namespace {
 
 constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
-constexpr const char* REQUEST_FAILED = "SystemMessages/did_not_work";
+constexpr const char* REQUEST_FAILED_TEXT_KEY = "SystemMessages/did_not_work";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
 
-// Parses "token|company|team". Ignores all further parts.
-SignInTokenData ReadQrCode(const std::string& text) {
+// Parses "token|company|team". Ignores all parts after the team.
+SignInTokenData ParseQrCode(const std::string& text) {
   const std::vector<std::string> parts = Split(text, QR_CODE_RESULT_SPLIT_SYMBOL);
   if (parts.size() < 3) throw std::runtime_error("This is not a sign-in code.");
   return {parts[0], parts[1], parts[2], SignInTokenType::OneTimeToken};
@@ -31,12 +31,12 @@ SignInTokenData ReadQrCode(const std::string& text) {
 
 using Team = std::pair<std::string, std::string>;  // the slugs of the company and the team
 
-// Returns the identity's only team. Empty if there are several teams or none.
+// Returns the identity's only team, or nullopt if there are several teams or none.
 std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
   std::set<Team> teams;
-  for (const std::string& company : identity.CompaniesSlugs)
-    if (const auto* slugs = FindIn(identity.TeamSlugsPerCompany, company))
-      for (const std::string& slug : *slugs) teams.emplace(company, slug);
+  for (const std::string& companySlug : identity.CompaniesSlugs)
+    if (const auto* teamSlugs = FindByKey(identity.TeamSlugsPerCompany, companySlug))
+      for (const std::string& teamSlug : *teamSlugs) teams.emplace(companySlug, teamSlug);
   return teams.size() == 1 ? std::optional(*teams.begin()) : std::nullopt;
 }
 
@@ -63,10 +63,10 @@ void EntryManager::OnFirstFrame() {
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
-  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _companyBeforeSignIn);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
-  _loader->WithTimoutNotification = true;  // keeps the loader visible after its timeout
-  _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
+  _loader->WithTimoutNotification = true;  // keeps the loading overlay visible after a timeout
+  _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::OnCompanyActivated);
   if (_taskType == TaskType::AddingCompany) _identityManager->BeginTransaction();
   BuildStateMachine();
   StartRoutine(_fsm.StartFsm());
@@ -77,9 +77,9 @@ void EntryManager::BuildStateMachine() {
   using Event = EntryEvent;
   _fsm.CreateState(TokenRefreshing).Enter(&EntryManager::RefreshToken);
   _fsm.CreateState(SignInByDeeplink)
-      .Enter(&EntryManager::SignInByWaitingLink)
+      .Enter(&EntryManager::SignInByPendingLink)
       .Exit(&EntryManager::StopListeningToLinks);
-  _fsm.CreateState(SignIn).Enter(&EntryManager::EnterSignIn).Exit(&EntryManager::ExitSignIn);
+  _fsm.CreateState(SignIn).Enter(&EntryManager::EnterSignInState).Exit(&EntryManager::ExitSignInState);
   _fsm.CreateState(CompanySelection)
       .Enter(&EntryManager::StartCompanySelection)
       .Exit(&EntryManager::StopCompanySelection);
@@ -91,39 +91,39 @@ void EntryManager::BuildStateMachine() {
     Event On;
     std::optional<EntryState> To;
     void (EntryManager::*Do)() = nullptr;
-  } rows[]{{TokenRefreshing, Event::AccessTokenRefreshed, SignInByDeeplink},
-           {TokenRefreshing, Event::RefreshTokenIsnotFound, SignIn},
-           {TokenRefreshing, Event::RefreshAccessTokenFailed, SignIn},
-           {TokenRefreshing, Event::RefreshTokenSkipped, SignIn},
+  } transitions[]{{TokenRefreshing, Event::AccessTokenRefreshed, SignInByDeeplink},
+                  {TokenRefreshing, Event::RefreshTokenIsnotFound, SignIn},
+                  {TokenRefreshing, Event::RefreshAccessTokenFailed, SignIn},
+                  {TokenRefreshing, Event::RefreshTokenSkipped, SignIn},
 
-           {SignInByDeeplink, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
-           {SignInByDeeplink, Event::SignedIn, CompanySelection},
-           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // uses the stored identity instead
-           {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
-           {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
-           {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},
-           {SignInByDeeplink, Event::RefreshAccessTokenFailed, SignIn},
+                  {SignInByDeeplink, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
+                  {SignInByDeeplink, Event::SignedIn, CompanySelection},
+                  {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // continues with the stored identity
+                  {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
+                  {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
+                  {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},
+                  {SignInByDeeplink, Event::RefreshAccessTokenFailed, SignIn},
 
-           {SignIn, Event::AccessTokenRefreshed, CompanySelection},
-           {SignIn, Event::SignedIn, CompanySelection},
-           {SignIn, Event::SignedInBySharedLink, CompanySelection},
-           {SignIn, Event::QrCodeDetected, SAME_STATE, &EntryManager::SignInByToken},
-           {SignIn, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
-           {SignIn, Event::DebugSignInTriggered, SAME_STATE, &EntryManager::SignInByDeviceId},
-           {SignIn, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
-           {SignIn, Event::SignInFailed, SAME_STATE, &EntryManager::RetryNow},
-           {SignIn, Event::SignBySharedLinkFailed, SAME_STATE, &EntryManager::RetryNow},
-           {SignIn, Event::RefreshAccessTokenFailed, SAME_STATE, &EntryManager::RetryLater},
+                  {SignIn, Event::AccessTokenRefreshed, CompanySelection},
+                  {SignIn, Event::SignedIn, CompanySelection},
+                  {SignIn, Event::SignedInBySharedLink, CompanySelection},
+                  {SignIn, Event::QrCodeDetected, SAME_STATE, &EntryManager::SignInByToken},
+                  {SignIn, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
+                  {SignIn, Event::DebugSignInTriggered, SAME_STATE, &EntryManager::SignInByDeviceId},
+                  {SignIn, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
+                  {SignIn, Event::SignInFailed, SAME_STATE, &EntryManager::RetryTokenRefreshNow},
+                  {SignIn, Event::SignBySharedLinkFailed, SAME_STATE, &EntryManager::RetryTokenRefreshNow},
+                  {SignIn, Event::RefreshAccessTokenFailed, SAME_STATE, &EntryManager::RetryTokenRefreshLater},
 
-           {CompanySelection, Event::CompanySelected, End, &EntryManager::NotifyCompanySelected},
-           {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
-           {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
-           {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
-           {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::RetryNow},
-           {CompanySelection, Event::SignInFailed, SAME_STATE},
-           {CompanySelection, Event::SignBySharedLinkFailed, SAME_STATE}};
-  for (const auto& [from, on, to, action] : rows)
-    _fsm.AddTransition(from, on, to, action ? decltype(_fsm)::Action(action) : nullptr);
+                  {CompanySelection, Event::CompanySelected, End, &EntryManager::NotifyCompanySelected},
+                  {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
+                  {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
+                  {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
+                  {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::RetryTokenRefreshNow},
+                  {CompanySelection, Event::SignInFailed, SAME_STATE},
+                  {CompanySelection, Event::SignBySharedLinkFailed, SAME_STATE}};
+  for (const auto& [state, event, nextState, action] : transitions)
+    _fsm.AddTransition(state, event, nextState, action ? decltype(_fsm)::Action(action) : nullptr);
 }
 
 void EntryManager::OnDestroyed() {
@@ -141,19 +141,19 @@ void EntryManager::CancelAddingCompany() {
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
 
-// Ends the sign-in at once. The state machine handles the final event only later, and until then a running sign-in
-// attempt must not continue.
+// Stops the sign-in attempt, closes the screens, and rolls back an open transaction. This must happen at once, so it is
+// not left to the state machine, which handles events with a delay.
 void EntryManager::End() {
   if (std::exchange(_hasSignInEnded, true)) return;
   _signInAttempt.Stop();
   StopListeningToLinks();
   HideSignInScreen();
-  ShowProgress(false);
+  SetLoaderVisible(false);
   CloseCompaniesMenuRequested.Invoke();
   if (_identityManager) _identityManager->RollBackTransaction();
 }
 
-void EntryManager::CompanyActivated() {
+void EntryManager::OnCompanyActivated() {
   if (_hasSignInEnded) return;
   End();
   _fsm.TriggerEvent(EntryEvent::CompanySelected);
@@ -161,7 +161,7 @@ void EntryManager::CompanyActivated() {
 
 void EntryManager::NotifyCompanySelected() {
   _log->LogInfo("Notify about selected company.");
-  ShowActiveTeam();
+  ShowActiveTeamToast();
   CompanySelected.Invoke();
 }
 
@@ -170,19 +170,21 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// Tells the user which team is active now, because new records are added to it. After a sign-in by link or code, after
-// adding a company, or after a change of the team, the message is a complete sentence. Otherwise it consists of the
-// names, and is only shown at the application's start.
-void EntryManager::ShowActiveTeam() const {
+// Shows which team is active, because new records are added to this team:
+//  - after a sign-in by link or code, after adding a company, or if the team has changed: in a full sentence
+//  - otherwise, at the application's start: only the names of company and team
+//  - in all other cases: no message
+void EntryManager::ShowActiveTeamToast() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const bool hasTeamChanged =
-      _previousCompany && (_previousCompany->Id != company->Id || _previousCompany->TeamSlug != company->TeamSlug);
-  const bool saysNowActive = _taskType == TaskType::AddingCompany || HasSignedInByToken() || hasTeamChanged;
-  if (!saysNowActive && _previousCompany) return;
-  const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
-  const std::string names = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
+  const bool hasTeamChanged = _companyBeforeSignIn && (_companyBeforeSignIn->Id != company->Id ||
+                                                       _companyBeforeSignIn->TeamSlug != company->TeamSlug);
+  const bool isFullSentence = _taskType == TaskType::AddingCompany || HasSignedInByCodeOrLink() || hasTeamChanged;
+  if (!isFullSentence && _companyBeforeSignIn) return;
+  const bool hasTeamName = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
+  const std::string companyAndTeam = hasTeamName ? company->Name + ", " + company->TeamName : company->Name;
   SingletonOf<NotificationManager>().ShowNotification(
-      NotificationType::Info, saysNowActive ? Format(Localise("CompanySelection/now_active"), names) : names);
+      NotificationType::Info,
+      isFullSentence ? Format(Localise("CompanySelection/now_active"), companyAndTeam) : companyAndTeam);
 }
 
 // ---- sign-in by the stored token ----
@@ -200,44 +202,44 @@ Routine EntryManager::RefreshToken() {
     co_return;
   }
   _signInSource.emplace();
-  ShowProgress(true);
-  const auto refreshing = AsTask(RefreshSignIn());
-  co_yield refreshing.Run();
-  _fsm.TriggerEvent(refreshing.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
+  SetLoaderVisible(true);
+  const auto refreshTask = AsTask(RefreshTokenAndLoadCompanies());
+  co_yield refreshTask.Run();
+  _fsm.TriggerEvent(refreshTask.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
 }
 
 Routine EntryManager::WaitForNetwork() {
-  const auto isReachable = [] { return CurrentPhone().System->IsNetworkReachable(); };
-  if (isReachable()) co_return;
-  auto& notifications = SingletonOf<NotificationManager>();
-  const Guid notice =
-      notifications.ShowNotificationPermanent(NotificationType::Warning, Localise("SystemMessages/no_internet"));
-  while (!isReachable()) co_yield Seconds{Constants::WAITING_INTERNET_CONNECTION_DELAY};
-  notifications.HideNotification(notice);
+  const auto isNetworkReachable = [] { return CurrentPhone().System->IsNetworkReachable(); };
+  if (isNetworkReachable()) co_return;
+  auto& notificationManager = SingletonOf<NotificationManager>();
+  const Guid noticeId =
+      notificationManager.ShowNotificationPermanent(NotificationType::Warning, Localise("SystemMessages/no_internet"));
+  while (!isNetworkReachable()) co_yield Seconds{Constants::WAITING_INTERNET_CONNECTION_DELAY};
+  notificationManager.HideNotification(noticeId);
 }
 
-// Refreshes the access token and loads the companies. Yields true if there are companies. If a guest's shared link has
-// expired, tries the refresh token that is stored on the phone.
-RoutineOf<bool> EntryManager::RefreshSignIn() {
-  const std::string token = _identityManager->GetDeviceRefreshToken();
-  const auto refreshing = AsTask(_identityManager->AccessTokenRefresh(token));
-  co_yield refreshing.Run();
-  if (!refreshing.IsFaulted()) {
-    const auto loading = AsTask(LoadCompanies());
-    co_yield loading.Run();
-    co_yield loading.Result();
+// Refreshes the access token and loads the companies. Yields true if there are companies. If the service refuses the
+// refresh token of a guest's shared link, tries the refresh token that is stored on the phone.
+RoutineOf<bool> EntryManager::RefreshTokenAndLoadCompanies() {
+  const std::string refreshToken = _identityManager->GetDeviceRefreshToken();
+  const auto refreshTask = AsTask(_identityManager->AccessTokenRefresh(refreshToken));
+  co_yield refreshTask.Run();
+  if (!refreshTask.IsFaulted()) {
+    const auto loadingTask = AsTask(LoadCompanies());
+    co_yield loadingTask.Run();
+    co_yield loadingTask.Result();
     co_return;
   }
-  if (RequiresNewSignIn(refreshing.Exception())) {
+  if (RequiresNewSignIn(refreshTask.Exception())) {
     _log->LogInfo("Can't refresh access token, sign in is required.");
     _identityManager->ClearIdentity();
     _signInTokenData = {};
     const std::string storedToken = _identityManager->GetDeviceRefreshToken();
-    if (_taskType == TaskType::SignIn && !storedToken.empty() && storedToken != token) {
+    if (_taskType == TaskType::SignIn && !storedToken.empty() && storedToken != refreshToken) {
       _signInSource.emplace();
-      const auto retrying = AsTask(RefreshSignIn());
-      co_yield retrying.Run();
-      co_yield retrying.Result();
+      const auto retryTask = AsTask(RefreshTokenAndLoadCompanies());
+      co_yield retryTask.Run();
+      co_yield retryTask.Result();
       co_return;
     }
     _signInSource.reset();
@@ -245,36 +247,38 @@ RoutineOf<bool> EntryManager::RefreshSignIn() {
   co_yield false;
 }
 
-// Yields true if the identity has companies. Without them, the user cannot work.
+// Loads the companies of the identity. Yields true if there is at least one.
 RoutineOf<bool> EntryManager::LoadCompanies() {
-  const auto loading = AsTask(_identityManager->LoadDeviceCompanies());
-  co_yield loading.Run();
-  if (loading.IsFaulted()) _log->LogException(loading.Exception());
-  co_yield !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
+  const auto loadingTask = AsTask(_identityManager->LoadDeviceCompanies());
+  co_yield loadingTask.Run();
+  if (loadingTask.IsFaulted()) _log->LogException(loadingTask.Exception());
+  co_yield !loadingTask.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
 }
 
-void EntryManager::RetryNow() {
+void EntryManager::RetryTokenRefreshNow() {
   _signInAttempt.Stop();
-  _signInAttempt = StartRoutine(RetryRefresh(0));
+  _signInAttempt = StartRoutine(RetryTokenRefresh(0));
 }
 
-void EntryManager::RetryLater() { _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
+void EntryManager::RetryTokenRefreshLater() {
+  _signInAttempt = StartRoutine(RetryTokenRefresh(RetryPause::SIGN_IN_PAUSE_SECONDS));
+}
 
-// Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. So the
-// user needs no new code if the service is down for a moment, or if the identity has no companies yet.
-Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
-  ShowProgress(_signInSource && firstPauseSeconds == 0);
-  UpdateHelpText();
-  for (double pause = firstPauseSeconds; _signInSource; pause = RetryPause::SIGN_IN_SECONDS) {
-    co_yield Seconds{pause};
-    const auto refreshing = AsTask(RefreshSignIn());
-    co_yield refreshing.Run();
-    if (refreshing.Result()) {
+// Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. Because
+// of this, the user needs no new code if the service is down for a moment, or if the identity has no companies yet.
+Routine EntryManager::RetryTokenRefresh(double firstPauseSeconds) {
+  SetLoaderVisible(_signInSource && firstPauseSeconds == 0);
+  UpdateInstructions();
+  for (double pauseSeconds = firstPauseSeconds; _signInSource; pauseSeconds = RetryPause::SIGN_IN_PAUSE_SECONDS) {
+    co_yield Seconds{pauseSeconds};
+    const auto refreshTask = AsTask(RefreshTokenAndLoadCompanies());
+    co_yield refreshTask.Run();
+    if (refreshTask.Result()) {
       _fsm.TriggerEvent(EntryEvent::AccessTokenRefreshed);
       co_return;
     }
-    ShowProgress(false);
-    UpdateHelpText();
+    SetLoaderVisible(false);
+    UpdateInstructions();
   }
 }
 
@@ -285,7 +289,7 @@ void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
   _linkSubscription = _signInRequestAdapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
     _signInRequestAdapter->ClearUnprocessedSignInTriggeredEvents();
-    HandleToken(token, EntryEvent::DeepLinkTriggered);
+    HandleSignInToken(token, EntryEvent::DeepLinkTriggered);
   });
 }
 
@@ -295,9 +299,11 @@ void EntryManager::StopListeningToLinks() {
   _linkSubscription = nullptr;
 }
 
-// Signs in with a new token, and stops the current attempt. If the token is already in use, nothing changes, because
-// the service would refuse it the second time. For an invalid token, only shows a message.
-void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
+// Handles a token from a link or a code:
+//  - a new token: stops the current attempt, and signs in with this token
+//  - the token that is in use already: does nothing, because the service may refuse a token that is sent twice
+//  - an incomplete token: shows a message. The sign-in fails, unless a complete token is already in use.
+void EntryManager::HandleSignInToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : "Token data isn't valid");
@@ -308,54 +314,55 @@ void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   }
   if (token == _signInTokenData) return;
   _signInTokenData = token;
-  _isTokenUnused = true;
+  _isSignInTokenUnused = true;
   _signInAttempt.Stop();
   CloseCompaniesMenuRequested.Invoke();
   _fsm.TriggerEvent(event);
 }
 
 void EntryManager::SignInByToken() {
-  if (!std::exchange(_isTokenUnused, false)) return;
+  if (!std::exchange(_isSignInTokenUnused, false)) return;
   const SignInTokenData& token = _signInTokenData;
   const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   _log->LogInfo(isSharedLink ? "Sign in by shared link." : "Sign in.");
-  StartAttempt(token, isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
-                                   : _identityManager->SignIn(token.Data, token.CompanySlug));
+  StartSignInAttempt(token, isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
+                                         : _identityManager->SignIn(token.Data, token.CompanySlug));
 }
 
 void EntryManager::SignInByDeviceId() {
   _log->LogInfo("Sign in by device id.");
-  StartAttempt({}, _identityManager->SignInByDeviceId());
+  StartSignInAttempt({}, _identityManager->SignInByDeviceId());
 }
 
-void EntryManager::StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
+void EntryManager::StartSignInAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
   if (_hasSignInEnded) return;
   _signInAttempt.Stop();
-  ShowProgress(true);
+  SetLoaderVisible(true);
   _signInAttempt = StartRoutine(SignInAndLoadCompanies(token, std::move(request)));
 }
 
 Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request) {
   const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
-  const auto signingIn = AsTask(std::move(request));
-  co_yield signingIn.Run();
-  if (!signingIn.IsFaulted()) {
+  const auto signInTask = AsTask(std::move(request));
+  co_yield signInTask.Run();
+  if (!signInTask.IsFaulted()) {
     _signInSource = token;
-    const auto loading = AsTask(LoadCompanies());
-    co_yield loading.Run();
-    const EntryEvent signedIn = isSharedLink ? EntryEvent::SignedInBySharedLink : EntryEvent::SignedIn;
-    _fsm.TriggerEvent(loading.Result() ? signedIn : EntryEvent::RefreshAccessTokenFailed);
+    const auto loadingTask = AsTask(LoadCompanies());
+    co_yield loadingTask.Run();
+    const EntryEvent signedInEvent = isSharedLink ? EntryEvent::SignedInBySharedLink : EntryEvent::SignedIn;
+    _fsm.TriggerEvent(loadingTask.Result() ? signedInEvent : EntryEvent::RefreshAccessTokenFailed);
     co_return;
   }
-  _log->LogException(signingIn.Exception());
+  _log->LogException(signInTask.Exception());
   _signInTokenData = {};
-  const bool isRefused = IsRefused(signingIn.Exception());
-  if (!isRefused) _ignoredCodes->clear();
-  if (token.IsValid()) NotifyUser(NotificationType::Warning, isRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED);
+  const bool isTokenRefused = IsRequestRefused(signInTask.Exception());
+  if (!isTokenRefused) _ignoredQrCodes->clear();
+  if (token.IsValid())
+    NotifyUser(NotificationType::Warning, isTokenRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED_TEXT_KEY);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
 
-void EntryManager::SignInByWaitingLink() {
+void EntryManager::SignInByPendingLink() {
   _signInRequestAdapter->HasUnprocessedSignIn() ? StartListeningToLinks()
                                                 : _fsm.TriggerEvent(EntryEvent::SignInSkipped);
 }
@@ -365,8 +372,8 @@ void EntryManager::SignInByWaitingLink() {
 void EntryManager::StartCompanySelection() {
   if (_hasSignInEnded) return;
   _log->LogInfo("Start company selection.");
-  ShowProgress(true);
-  if (!_isTokenUnused) _signInAttempt = StartRoutine(OpenCompany());
+  SetLoaderVisible(true);
+  if (!_isSignInTokenUnused) _signInAttempt = StartRoutine(OpenCompanyOrMenu());
   StartListeningToLinks();
 }
 
@@ -377,18 +384,19 @@ void EntryManager::StopCompanySelection() {
   CloseCompaniesMenuRequested.Invoke();
 }
 
-// Opens the only team, or the team that the token names. If this is not possible, the user chooses in the company menu.
-Routine EntryManager::OpenCompany() {
+// Opens the identity's only team, or the team that the sign-in code or link names. Requests the company menu if there
+// is no such team, or if it cannot be opened.
+Routine EntryManager::OpenCompanyOrMenu() {
   if (const auto team = TeamToOpen()) {
-    const auto lock =
-        _taskType == TaskType::AddingCompany ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
-    const auto updating = AsTask(_companiesManager->UpdateActiveCompany(team->first, team->second, lock));
-    co_yield updating.Run();
-    if (!updating.IsFaulted()) co_return;
+    const auto unlockCheck = _taskType == TaskType::AddingCompany ? CompaniesManager::UnlockCheck::Now
+                                                                  : CompaniesManager::UnlockCheck::Later;
+    const auto activationTask = AsTask(_companiesManager->UpdateActiveCompany(team->first, team->second, unlockCheck));
+    co_yield activationTask.Run();
+    if (!activationTask.IsFaulted()) co_return;
     WriteLog(LogKind::Error, Format("Unable to set active company to {0}/{1}. {2}", team->first, team->second,
-                                    MessageOf(updating.Exception())));
+                                    MessageOf(activationTask.Exception())));
   }
-  ShowProgress(false);
+  SetLoaderVisible(false);
   CompanyMenuRequested.Invoke(false, _taskType == TaskType::AddingCompany);
 }
 
@@ -397,23 +405,23 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
   if (_identityManager->GetDeviceRole() == DeviceRole::Device)
     if (const auto team = OnlyTeamOf(*identity)) return team;
   if (!_signInSource->IsValid() || IdentityManager::IsSignInTokenForSuperdevice(_signInSource->CompanySlug)) return {};
-  for (const std::string& company : identity->CompaniesSlugs) {
-    const auto* teams = FindIn(identity->TeamSlugsPerCompany, company);
-    _log->LogInfo(teams ? company + " ||| " + Join(*teams, ",") : company);
+  for (const std::string& companySlug : identity->CompaniesSlugs) {
+    const auto* teamSlugs = FindByKey(identity->TeamSlugsPerCompany, companySlug);
+    _log->LogInfo(teamSlugs ? companySlug + " ||| " + Join(*teamSlugs, ",") : companySlug);
   }
   return std::pair(_signInSource->CompanySlug, _signInSource->TeamSlug);
 }
 
 // ---- the sign-in screen ----
 
-void EntryManager::EnterSignIn() {
+void EntryManager::EnterSignInState() {
   if (_hasSignInEnded) return;
   ShowSignInScreen();
-  RetryLater();
+  RetryTokenRefreshLater();
   StartListeningToLinks();
 }
 
-void EntryManager::ExitSignIn() {
+void EntryManager::ExitSignInState() {
   HideSignInScreen();
   StopListeningToLinks();
   _signInAttempt.Stop();
@@ -442,33 +450,33 @@ void EntryManager::HideSignInScreen() {
   _debugSignInSubscription = nullptr;
 }
 
-void EntryManager::UpdateHelpText() const {
-  if (_signInMenu) _signInMenu->UpdateHelpText(_signInSource.has_value());
+void EntryManager::UpdateInstructions() const {
+  if (_signInMenu) _signInMenu->UpdateInstructions(_signInSource.has_value());
 }
 
-// Reads one QR code after the other, even during a sign-in attempt. A code is not used a second time, unless its
-// request has failed without being refused by the service.
-Routine EntryManager::ReadQrCodes(EntryManager* entry) {
+// Reads one QR code after the other, even during a sign-in attempt. Each code is used only once. But if a sign-in fails
+// without a refusal, for example because of a lost connection, all codes can be used again.
+Routine EntryManager::ReadQrCodes(EntryManager* manager) {
   while (true) {
-    entry->_log->LogInfo("Read qr code.");
-    const auto scanning = AsTask(entry->_qrCodeDetector->ScanQrCodeWithRetry(entry->_ignoredCodes));
-    co_yield scanning.Run();
-    const std::string text = scanning.Result();
-    if (text.empty()) co_return;
-    entry->_ignoredCodes->insert(text);
+    manager->_log->LogInfo("Read qr code.");
+    const auto scanTask = AsTask(manager->_qrCodeDetector->ScanQrCodeWithRetry(manager->_ignoredQrCodes));
+    co_yield scanTask.Run();
+    const std::string qrCodeText = scanTask.Result();
+    if (qrCodeText.empty()) co_return;
+    manager->_ignoredQrCodes->insert(qrCodeText);
     try {
-      entry->HandleToken(ReadQrCode(text), EntryEvent::QrCodeDetected);
+      manager->HandleSignInToken(ParseQrCode(qrCodeText), EntryEvent::QrCodeDetected);
     } catch (...) {
-      entry->_log->LogInfo("Retry qr code read.");
-      entry->_log->LogException(std::current_exception());
+      manager->_log->LogInfo("Retry qr code read.");
+      manager->_log->LogException(std::current_exception());
     }
     co_yield Seconds{QR_CODE_RETRY_SECONDS};
   }
 }
 
-void EntryManager::ShowProgress(bool isWorking) {
+void EntryManager::SetLoaderVisible(bool isVisible) {
   if (!_loader) return;
-  if (!isWorking)
+  if (!isVisible)
     _loader->ResetLoaderAfterTimeout();
   else if (!_loader->IsShown())
     _loader->ShowLoader();

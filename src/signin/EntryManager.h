@@ -1,13 +1,14 @@
-// Runs one sign-in: from the stored token, a QR code or a link to the active company.
+// Runs one sign-in by the stored token, a QR code or a link. The sign-in ends when a company is active, or when the
+// user cancels adding a company.
 //
 //   auto& entry = Object().Add<EntryManager>();
 //   entry.InitData(qrCodeDetector, adapter, EntryManager::TaskType::SignIn);
 //   entry.CompanySelected.AddListener(this, …);  // and the other three events
 //
-// It starts automatically in its first frame. Its owner destroys it when the sign-in has ended.
+// The sign-in starts automatically in the first frame. When it has ended, the owner destroys the EntryManager.
 //
-// Each sign-in attempt is one routine, from the token to the loaded companies. A transition of the state machine starts
-// the routine, and the routine ends with an event. A newer attempt stops the current one.
+// Each sign-in attempt is one routine, which sends the token and loads the companies. A transition of the state machine
+// starts the routine. At its end, the routine triggers an event. A newer attempt stops the current one.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -25,7 +26,7 @@ PLOM_DESCRIBE_ENUM(EntryState, TokenRefreshing, SignInByDeeplink, SignIn, Compan
 enum class EntryEvent {
   AccessTokenRefreshed,
   RefreshTokenIsnotFound,
-  RefreshAccessTokenFailed,  // the token was refused, or a retry may succeed later
+  RefreshAccessTokenFailed,  // also triggered if no companies could be loaded
   RefreshTokenSkipped,
   SignedIn,
   SignInCanceled,
@@ -45,7 +46,8 @@ PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, Ref
 
 class EntryManager : public Component {
  public:
-  // SignIn tries the stored token first. AddingCompany needs a new token; if cancelled, the previous identity stays.
+  // SignIn tries the stored token first. AddingCompany needs a new token. If the user cancels AddingCompany, the
+  // previous identity stays.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
@@ -55,16 +57,17 @@ class EntryManager : public Component {
   Event<bool, bool> CompanyMenuRequested;  // arguments: can companies be added, can the menu be closed
   Event<> CloseCompaniesMenuRequested;
 
-  // True if the user has signed in here by a code or a link, and not by the stored token or the device ID.
-  bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
-  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // localisation key of the message
+  // True if the user has signed in by a code or a link in this sign-in, not by the stored token or the device ID.
+  bool HasSignedInByCodeOrLink() const { return _signInSource && _signInSource->IsValid(); }
+  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // the message for a refused token
 
-  // Call it right after adding the component. Throws std::invalid_argument if the detector or the adapter is null.
+  // Sets the task and the objects that the sign-in uses. Call it right after adding this component. Throws
+  // std::invalid_argument if the detector or the adapter is null.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
   void ReloadCompanies();      // call it when the service has refused access to a company in the menu
   void CancelAddingCompany();  // called by the close button of the sign-in screen or of the company menu
-  void End();                  // ends the sign-in; no company is selected after this call
+  void End();                  // cancels the sign-in, and closes its screens
 
   void OnFirstFrame() override;
   void OnDestroyed() override;
@@ -74,38 +77,38 @@ class EntryManager : public Component {
 
   Routine RefreshToken();
   static Routine WaitForNetwork();
-  RoutineOf<bool> RefreshSignIn();
+  RoutineOf<bool> RefreshTokenAndLoadCompanies();
   RoutineOf<bool> LoadCompanies();
-  void RetryNow();
-  void RetryLater();
-  Routine RetryRefresh(double firstPauseSeconds);
+  void RetryTokenRefreshNow();
+  void RetryTokenRefreshLater();
+  Routine RetryTokenRefresh(double firstPauseSeconds);
 
   void StartListeningToLinks();
   void StopListeningToLinks();
-  void HandleToken(const SignInTokenData& token, EntryEvent event);
+  void HandleSignInToken(const SignInTokenData& token, EntryEvent event);
   void SignInByToken();
   void SignInByDeviceId();
-  void StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
+  void StartSignInAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
   Routine SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request);
 
-  void SignInByWaitingLink();
-  void EnterSignIn();
-  void ExitSignIn();
+  void SignInByPendingLink();
+  void EnterSignInState();
+  void ExitSignInState();
   void StartCompanySelection();
   void StopCompanySelection();
-  Routine OpenCompany();
+  Routine OpenCompanyOrMenu();
   std::optional<std::pair<std::string, std::string>> TeamToOpen() const;
 
-  void CompanyActivated();
+  void OnCompanyActivated();
   void NotifyCompanySelected();
   void NotifySignInCanceled();
-  void ShowActiveTeam() const;
+  void ShowActiveTeamToast() const;
 
   void ShowSignInScreen();
   void HideSignInScreen();
-  void UpdateHelpText() const;
-  static Routine ReadQrCodes(EntryManager* entry);
-  void ShowProgress(bool isWorking);
+  void UpdateInstructions() const;
+  static Routine ReadQrCodes(EntryManager* manager);
+  void SetLoaderVisible(bool isVisible);
 
   TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
   TaskType _taskType = TaskType::SignIn;
@@ -116,14 +119,16 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _signInAttempt;
-  SignInTokenData _signInTokenData;  // the newest token; empty after its request has failed
-  bool _isTokenUnused = false;       // _signInTokenData has not been used yet
-  // The token with which the user has signed in. Invalid if it was the stored refresh token or the device ID instead.
-  // Empty if the user has to sign in.
+  SignInTokenData _signInTokenData;   // of the newest code or link; empty if the sign-in has failed or expired
+  bool _isSignInTokenUnused = false;  // _signInTokenData has not been used yet
+  // Shows how the user has signed in:
+  //  - a valid token: by a code or link with this token
+  //  - an empty token: by the stored refresh token or the device ID
+  //  - nullopt: not yet, or the service requires a new sign-in
   std::optional<SignInTokenData> _signInSource;
-  const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();
+  const std::shared_ptr<std::set<std::string>> _ignoredQrCodes = std::make_shared<std::set<std::string>>();
   bool _hasSignInEnded = false;
-  CompanyPtr _previousCompany;  // the active company before this sign-in; null at the application's start
+  CompanyPtr _companyBeforeSignIn;  // null at the application's start
 
   Ref<SignInMenuController> _signInMenu;
   Ref<LoaderController> _loader;

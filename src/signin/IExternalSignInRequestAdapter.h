@@ -12,8 +12,8 @@ class IExternalSignInRequestAdapter {
  public:
   virtual ~IExternalSignInRequestAdapter() = default;
 
-  // Calls the handler for each sign-in link until the subscription is destroyed. Links that arrived earlier are passed
-  // during this call, the oldest first, and only once.
+  // Calls the handler for each sign-in link until the subscription is destroyed. Before this function returns, also
+  // passes all stored links to the handler, the oldest first, and deletes them from the store.
   [[nodiscard]] virtual Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) = 0;
   virtual bool HasUnprocessedSignIn() const = 0;
   virtual void ClearUnprocessedSignInTriggeredEvents() = 0;

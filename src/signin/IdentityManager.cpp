@@ -7,11 +7,11 @@ namespace {
 
 constexpr const char* REFRESH_TOKEN_KEY_PREFIX = "refreshToken";
 constexpr std::string_view SUPER_DEVICE_ROLE_NAME = "SuperDevice";
-constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // the company's name in the sign-in tokens of super devices
+constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // the company slug in sign-in links of super devices
 constexpr std::string_view IDENTITY_PROPERTY = "IdentityData";
 
-IdentityPtr IdentityOf(const Task<IdentityPtr>& request) {
-  IdentityPtr identity = request.Result();
+IdentityPtr IdentityFromResponse(const Task<IdentityPtr>& identityTask) {
+  IdentityPtr identity = identityTask.Result();
   if (!identity) throw std::runtime_error("The response has no identity.");
   return identity;
 }
@@ -19,77 +19,80 @@ IdentityPtr IdentityOf(const Task<IdentityPtr>& request) {
 }  // namespace
 
 IdentityManager::IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
-                                 EncryptedXmlSerializer storage, Ref<CompaniesManager> companies)
+                                 EncryptedXmlSerializer storage, Ref<CompaniesManager> companiesManager)
     : _identityApiClient(identityServerUrl, session),
-      _session(std::move(session)),
+      _signInSession(std::move(session)),
       _encryptedStorage(std::move(storage)),
-      _companiesManager(std::move(companies)) {}
+      _companiesManager(std::move(companiesManager)) {}
 
 void IdentityManager::OnCreated() {
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &IdentityManager::SaveRefreshToken);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignIn(const std::string& signInToken, const std::string& companySlug) {
-  return SignInBy(this,
-                  _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug),
-                                                           GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
-                  SaveToken::Yes);
+  return RunSignInRequest(
+      this,
+      _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug), GetDeviceType(),
+                                               SessionPropertyText("DeviceId"), SessionPropertyText("DeviceName")),
+      SaveToken::Yes);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) {
-  return SignInBy(
+  return RunSignInRequest(
       this,
-      _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
+      _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(), SessionPropertyText("DeviceId"),
+                                            SessionPropertyText("DeviceName")),
       SaveToken::No);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
-  return SignInBy(this,
-                  _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
-                  SaveToken::Yes);
+  return RunSignInRequest(this,
+                          _identityApiClient.SignInSuperDeviceByDeviceId(
+                              GetDeviceType(), SessionPropertyText("DeviceId"), SessionPropertyText("DeviceName")),
+                          SaveToken::Yes);
 }
 
 // Refreshes the identity. The refresh token that is stored on the phone and a guest's shared link stay the same.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
-  IdentityPtr current;
-  _session->TryGetProperty(IDENTITY_PROPERTY, current);
-  return RefreshIdentity(this,
-                         _identityApiClient.RefreshAccessToken(refreshToken, current ? current->SharedLinkToken : ""));
+  IdentityPtr currentIdentity;
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
+  return RefreshIdentity(this, _identityApiClient.RefreshAccessToken(
+                                   refreshToken, currentIdentity ? currentIdentity->SharedLinkToken : ""));
 }
 
 RoutineOf<IdentityPtr> IdentityManager::RefreshIdentity(IdentityManager* manager, RoutineOf<IdentityPtr> request) {
-  const auto refreshing = AsTask(std::move(request));
-  co_yield refreshing.Run();
-  const IdentityPtr identity = IdentityOf(refreshing);
-  manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
+  const auto refreshTask = AsTask(std::move(request));
+  co_yield refreshTask.Run();
+  const IdentityPtr identity = IdentityFromResponse(refreshTask);
+  manager->_signInSession->SetProperty(IDENTITY_PROPERTY, identity);
   co_yield identity;
 }
 
-RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request,
-                                                 SaveToken saveToken) {
-  const auto signingIn = AsTask(std::move(request));
-  co_yield signingIn.Run();
-  const IdentityPtr identity = IdentityOf(signingIn);
+RoutineOf<IdentityPtr> IdentityManager::RunSignInRequest(IdentityManager* manager, RoutineOf<IdentityPtr> request,
+                                                         SaveToken saveToken) {
+  const auto signInTask = AsTask(std::move(request));
+  co_yield signInTask.Run();
+  const IdentityPtr identity = IdentityFromResponse(signInTask);
   WriteLog(LogKind::Info, "Sign in process successfully finished.");
-  manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
+  manager->_signInSession->SetProperty(IDENTITY_PROPERTY, identity);
   manager->_refreshTokenToSave = saveToken == SaveToken::Yes ? identity->RefreshToken : "";
-  if (!manager->_session->IsInTransaction()) manager->SaveRefreshToken();
+  if (!manager->_signInSession->IsInTransaction()) manager->SaveRefreshToken();
   co_yield identity;
 }
 
 void IdentityManager::BeginTransaction() {
   _companiesManager->StopLoading();
-  _session->BeginTransaction();
+  _signInSession->BeginTransaction();
 }
 
 void IdentityManager::RollBackTransaction() {
-  if (!_session->IsInTransaction()) return;
-  _session->RollBack();
+  if (!_signInSession->IsInTransaction()) return;
+  _signInSession->RollBack();
   _refreshTokenToSave.clear();
   _companiesManager->ResumeLoading();
 }
 
-// Saves the latest refresh token on the phone. If this fails, the sign-in is lost at the next restart.
+// Saves the new refresh token on the phone, if there is one. If this fails, the sign-in is lost at the next restart.
 void IdentityManager::SaveRefreshToken() {
   const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
   if (refreshToken.empty()) return;
@@ -102,7 +105,7 @@ void IdentityManager::SaveRefreshToken() {
 
 std::string IdentityManager::GetDeviceRefreshToken() const {
   IdentityPtr identity;
-  _session->TryGetProperty(IDENTITY_PROPERTY, identity);
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, identity);
   if (identity && !identity->RefreshToken.empty()) return identity->RefreshToken;
   return _encryptedStorage.Load(RefreshTokenKey()).value_or("");
 }
@@ -114,29 +117,33 @@ void IdentityManager::SignOut() {
 
 void IdentityManager::ClearIdentity() {
   _companiesManager->StopLoading();
-  _session->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
+  _signInSession->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
 }
 
-IdentityPtr IdentityManager::Identity() const { return _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }
+IdentityPtr IdentityManager::Identity() const { return _signInSession->GetProperty<IdentityPtr>(IDENTITY_PROPERTY); }
 
 DeviceRole IdentityManager::GetDeviceRole() const {
   const IdentityPtr identity = Identity();
-  const auto isSuper = [](const std::string& role) { return EqualsIgnoreCase(role, SUPER_DEVICE_ROLE_NAME); };
-  return std::any_of(identity->Roles.begin(), identity->Roles.end(), isSuper) ? DeviceRole::SuperDevice
-                                                                              : DeviceRole::Device;
+  const auto isSuperDeviceRole = [](const std::string& role) { return EqualsIgnoreCase(role, SUPER_DEVICE_ROLE_NAME); };
+  return std::any_of(identity->Roles.begin(), identity->Roles.end(), isSuperDeviceRole) ? DeviceRole::SuperDevice
+                                                                                        : DeviceRole::Device;
 }
 
 bool IdentityManager::HasLostTeamAccess() const {
-  IdentityPtr current, forbidden;
+  IdentityPtr currentIdentity, forbiddenIdentity;
   CompanyPtr activeCompany;
-  _session->TryGetProperty(IDENTITY_PROPERTY, current);
-  _session->TryGetProperty("ForbiddenIdentity", forbidden);
-  _session->TryGetProperty("ActiveCompany", activeCompany);
-  if (!current || current != forbidden || !activeCompany || GetDeviceRole() == DeviceRole::SuperDevice) return false;
-  const auto& teams = current->TeamSlugsPerCompany;
-  const bool hasAnyTeam = std::ranges::any_of(teams, [](const auto& entry) { return !entry.second.empty(); });
-  const auto* teamsOfCompany = FindIn(teams, activeCompany->Slug);
-  return hasAnyTeam && (!teamsOfCompany || std::ranges::count(*teamsOfCompany, activeCompany->TeamSlug) == 0);
+  _signInSession->TryGetProperty(IDENTITY_PROPERTY, currentIdentity);
+  _signInSession->TryGetProperty("ForbiddenIdentity", forbiddenIdentity);
+  _signInSession->TryGetProperty("ActiveCompany", activeCompany);
+  if (!currentIdentity || currentIdentity != forbiddenIdentity || !activeCompany ||
+      GetDeviceRole() == DeviceRole::SuperDevice)
+    return false;
+  const auto& teamSlugsPerCompany = currentIdentity->TeamSlugsPerCompany;
+  const bool hasAnyTeam =
+      std::ranges::any_of(teamSlugsPerCompany, [](const auto& entry) { return !entry.second.empty(); });
+  const auto* activeCompanyTeamSlugs = FindByKey(teamSlugsPerCompany, activeCompany->Slug);
+  return hasAnyTeam &&
+         (!activeCompanyTeamSlugs || std::ranges::count(*activeCompanyTeamSlugs, activeCompany->TeamSlug) == 0);
 }
 
 Routine IdentityManager::LoadDeviceCompanies() const {
@@ -150,7 +157,7 @@ bool IdentityManager::IsSignInTokenForSuperdevice(std::string_view companySlug) 
 }
 
 std::string IdentityManager::RefreshTokenKey() const {
-  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(Text("DeviceId"));
+  return REFRESH_TOKEN_KEY_PREFIX + PercentEncode(SessionPropertyText("DeviceId"));
 }
 
 }  // namespace plom

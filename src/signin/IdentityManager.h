@@ -10,16 +10,15 @@ namespace plom {
 enum class DeviceRole : std::uint8_t { Device, SuperDevice };  // a super device has access to all companies
 PLOM_DESCRIBE_ENUM(DeviceRole, Device, SuperDevice)
 
-// From the first sign-in on, the identity is in the session property "IdentityData". Signing out replaces it by an
-// empty one.
+// Stores the identity in the session property "IdentityData". Signing out replaces the identity by an empty one.
 class IdentityManager : public Component {
  public:
   IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
-                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companies);
+                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companiesManager);
 
-  // Each of these functions yields the new identity. Call LoadDeviceCompanies() afterwards.
+  // The sign-in functions and AccessTokenRefresh() yield the new identity. Call LoadDeviceCompanies() afterwards.
   RoutineOf<IdentityPtr> SignIn(const std::string& signInToken, const std::string& companySlug);
-  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // lost at the next restart
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // lasts until a restart
   RoutineOf<IdentityPtr> SignInByDeviceId();
   RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
 
@@ -37,8 +36,10 @@ class IdentityManager : public Component {
 
   IdentityPtr Identity() const;      // throws std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // throws std::invalid_argument before the first sign-in
-  // True if a request of this identity was refused (forbidden or not found), and the identity has other teams, but not
-  // the active one.
+  // True if all these conditions are met:
+  //  - The service has refused a request of this identity as forbidden or not found.
+  //  - The identity has teams, but the active team is not one of them.
+  //  - The device is not a super device.
   bool HasLostTeamAccess() const;
   Routine LoadDeviceCompanies() const;
 
@@ -48,18 +49,21 @@ class IdentityManager : public Component {
 
  private:
   enum class SaveToken { No, Yes };
-  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request, SaveToken saveToken);
+  static RoutineOf<IdentityPtr> RunSignInRequest(IdentityManager* manager, RoutineOf<IdentityPtr> request,
+                                                 SaveToken saveToken);
   static RoutineOf<IdentityPtr> RefreshIdentity(IdentityManager* manager, RoutineOf<IdentityPtr> request);
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
-  DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }
-  std::string Text(std::string_view property) const { return _session->GetProperty<std::string>(property); }
+  DeviceType GetDeviceType() const { return _signInSession->GetProperty<DeviceType>("DeviceType"); }
+  std::string SessionPropertyText(std::string_view property) const {
+    return _signInSession->GetProperty<std::string>(property);
+  }
 
   IdentityApiClient _identityApiClient;
-  std::shared_ptr<SignInSession> _session;
+  std::shared_ptr<SignInSession> _signInSession;
   EncryptedXmlSerializer _encryptedStorage;
   Ref<CompaniesManager> _companiesManager;
-  std::string _refreshTokenToSave;  // saved when the transaction is committed; empty if there is none
+  std::string _refreshTokenToSave;  // of a new sign-in, until the transaction ends; otherwise empty
 };
 
 }  // namespace plom

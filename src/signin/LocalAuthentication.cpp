@@ -18,21 +18,21 @@ constexpr const char* AUTHENTICATION_REASON_WITH_FINGERPRINT = "Log in to applic
 LocalAuthentication::LocalAuthentication() : _log(LogManager::GetLogger<LocalAuthentication>()) {}
 
 bool LocalAuthentication::CallAuthenticationWithBiometrics() {
-  IDeviceCredential& credential = *CurrentPhone().Credential;
-  if (!credential.IsSecured()) {
+  IDeviceCredential& credential = *CurrentPhone().DeviceCredential;
+  if (!credential.HasScreenLock()) {
     _log->LogWarning("Authentication failed, because user haven`t any active lock services");
     return false;
   }
-  credential.Confirm(
+  credential.RequestCredential(
       TITLE_TEXT, credential.HasEnrolledFingerprint() ? AUTHENTICATION_REASON_WITH_FINGERPRINT : AUTHENTICATION_REASON,
       REQUEST_CODE_CONFIRM_DEVICE_CREDENTIALS, [self = Ref<LocalAuthentication>(this)](int, int resultCode) {
-        if (self) self->OnActionResult(resultCode);
+        if (self) self->OnUnlockResult(resultCode);
       });
   return true;
 }
 
 // Handles the result of the phone's lock. RESULT_OK: the user has opened it. All other codes count as cancelled.
-void LocalAuthentication::OnActionResult(int resultCode) {
+void LocalAuthentication::OnUnlockResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
   if (resultCode == RESULT_OK) _wasPhoneUnlocked = true;
   AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded
@@ -43,10 +43,10 @@ RoutineOf<bool> LocalAuthentication::RequestUnlock() { return WaitForUnlock(this
 
 RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authentication) {
   if (!authentication->_wasPhoneUnlocked) {
-    const auto hasResult = std::make_shared<bool>(false);
-    const Subscription answer =
-        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasResult = true; });
-    const Until resultReceived{[=] { return *hasResult; }};
+    const auto hasUnlockResult = std::make_shared<bool>(false);
+    const Subscription resultSubscription =
+        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasUnlockResult = true; });
+    const Until resultReceived{[=] { return *hasUnlockResult; }};
     if (!authentication->CallAuthenticationWithBiometrics()) {
       co_yield true;
       co_return;

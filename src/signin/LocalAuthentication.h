@@ -17,15 +17,15 @@ class LocalAuthentication : public Component {
 
   Event<AuthenticationStatus> AuthenticationResult;
 
-  // Returns false if the phone has no lock. Otherwise AuthenticationResult is raised later.
+  // If the phone has a lock, asks the user to open it, and raises AuthenticationResult later. Otherwise returns false.
   bool CallAuthenticationWithBiometrics();
-  // Yields true if the user opens the lock now, has opened it since the application was started, or if there is no
-  // lock.
+  // Asks the user to unlock the phone, if this has not been done since the application's start. Yields false if the
+  // user cancels. Yields true if the phone has no lock.
   RoutineOf<bool> RequestUnlock();
   void QuitAuthentication();  // ends the application
 
  private:
-  void OnActionResult(int resultCode);
+  void OnUnlockResult(int resultCode);
   static RoutineOf<bool> WaitForUnlock(LocalAuthentication* authentication);
 
   bool _wasPhoneUnlocked = false;

@@ -9,36 +9,36 @@
 namespace plom {
 namespace {
 
-constexpr const char* ENABLE_TEXT = "Permissions/way_to_enable_text";
+constexpr const char* INSTRUCTIONS_KEY = "Permissions/way_to_enable_text";
 
-struct View {
+struct PermissionView {
   SceneObject& Root;
-  Button& Close;
-  TextGraphic& EnableText;
+  Button& CloseButton;
+  TextGraphic& Instructions;
 };
 
-View AddView(SceneObject& screen, const char* name) {
+PermissionView AddView(SceneObject& screen, const char* name) {
   SceneObject& view = AddRectangle(screen, name);
-  RectOf(view).Stretch();
+  RectOf(view).FillParent();
   AddTitle(view, Localise("Permissions/title"));
   SceneObject& content = AddScrollingList(view, "Content", true);
-  auto& text = AddText(content, "EnableText", Localise(ENABLE_TEXT), FormatOf(TextRole::Body));
-  auto& settings = AddAction(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
-  settings.Clicked.AddListener(&settings, [] { CurrentPhone().Permissions->OpenSystemSettings(); });
-  auto& close = AddCloseButton(view);
-  close.Object().SetActive(false);
-  return {view, close, text};
+  auto& instructions = AddText(content, "EnableText", Localise(INSTRUCTIONS_KEY), FormatOf(TextRole::Body));
+  auto& settingsButton = AddActionButton(AddFooter(view), "OpenSettings", Localise("Permissions/open_settings"));
+  settingsButton.Clicked.AddListener(&settingsButton, [] { CurrentPhone().Permissions->OpenSystemSettings(); });
+  auto& closeButton = AddCloseButton(view);
+  closeButton.Object().SetActive(false);
+  return {view, closeButton, instructions};
 }
 
-// In landscape, the button is beside the text and not below it.
-View AddLandscapeView(SceneObject& screen) {
+// In landscape, the button that opens the phone's settings is beside the text and not below it.
+PermissionView AddLandscapeView(SceneObject& screen) {
   constexpr float BUTTON_WIDTH = 200;
-  const View view = AddView(screen, "Landscape");
-  RectOf(*view.Root.FindChild("Content")).Stretch(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE);
+  const PermissionView view = AddView(screen, "Landscape");
+  RectOf(*view.Root.FindChild("Content")).FillParent(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_TARGET_SIZE);
   RectOf(*view.Root.FindChild("Footer"))
       .SetAnchors({1, 0}, {1, 0})
       .SetPivot({1, 0})
-      .SetSizeDelta({BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE + 2 * SCREEN_MARGIN});
+      .SetSizeDelta({BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_TARGET_SIZE + 2 * SCREEN_MARGIN});
   return view;
 }
 
@@ -47,16 +47,17 @@ View AddLandscapeView(SceneObject& screen) {
 void PermissionScreenController::OnFirstFrame() {
   for (const auto& button : {PortraitCloseButton, LandscapeCloseButton})
     button->Clicked.AddListener(this, &PermissionScreenController::HidePermissionScreen);
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, &PermissionScreenController::LayOut);
-  LayOut({});
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this,
+                                                                &PermissionScreenController::ShowViewForOrientation);
+  ShowViewForOrientation({});
 }
 
-void PermissionScreenController::LayOut(ScreenOrientation) {
+void PermissionScreenController::ShowViewForOrientation(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   PortraitView->SetActive(isPortrait);
   LandscapeView->SetActive(!isPortrait);
   // Removes the empty lines from the text in landscape, because the screen is too low for them.
-  if (!isPortrait) LandscapePermissionsEnableText->SetText(Replace(Localise(ENABLE_TEXT), "\n\n", "\n"));
+  if (!isPortrait) LandscapeInstructions->SetText(Replace(Localise(INSTRUCTIONS_KEY), "\n\n", "\n"));
 }
 
 void PermissionScreenController::ShowCloseButton() {
@@ -71,14 +72,14 @@ void PermissionScreenController::HidePermissionScreen() {
 
 void BuildPermissionScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Permissions, SHEET_COLOUR);
-  const View portraitView = AddView(screen, "Portrait");
-  const View landscapeView = AddLandscapeView(screen);
+  const PermissionView portraitView = AddView(screen, "Portrait");
+  const PermissionView landscapeView = AddLandscapeView(screen);
   auto& controller = root.Add<PermissionScreenController>();
   controller.PortraitView = &portraitView.Root;
   controller.LandscapeView = &landscapeView.Root;
-  controller.PortraitCloseButton = &portraitView.Close;
-  controller.LandscapeCloseButton = &landscapeView.Close;
-  controller.LandscapePermissionsEnableText = &landscapeView.EnableText;
+  controller.PortraitCloseButton = &portraitView.CloseButton;
+  controller.LandscapeCloseButton = &landscapeView.CloseButton;
+  controller.LandscapeInstructions = &landscapeView.Instructions;
 }
 
 }  // namespace plom

@@ -11,10 +11,10 @@ class PermissionScreenController : public Component {
  public:
   Event<> OnPermissionScreenClose;
 
-  // Parts of the screen, set by its builder.
+  // Parts of the screen. BuildPermissionScreen() sets these members.
   Ref<SceneObject> PortraitView, LandscapeView;
-  Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden at first
-  Ref<TextGraphic> LandscapePermissionsEnableText;
+  Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden until ShowCloseButton() is called
+  Ref<TextGraphic> LandscapeInstructions;
 
   void ShowCloseButton();
   void HidePermissionScreen();  // destroys the screen
@@ -22,7 +22,7 @@ class PermissionScreenController : public Component {
   void OnFirstFrame() override;
 
  private:
-  void LayOut(ScreenOrientation orientation);
+  void ShowViewForOrientation(ScreenOrientation orientation);
 };
 
 void BuildPermissionScreen(SceneObject& root);

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-Routine RequestOne(std::string permission, PermissionsManager::Callback callback) {
+Routine RequestOnePermission(std::string permission, PermissionsManager::Callback callback) {
   if (CurrentPhone().Permissions->IsGranted(permission)) {
     callback(permission, true);
     co_return;
@@ -15,13 +15,13 @@ Routine RequestOne(std::string permission, PermissionsManager::Callback callback
   co_yield NextFrame{};
 }
 
-Routine RequestOneByOne(std::vector<std::string> permissions) {
+Routine RequestEachPermission(std::vector<std::string> permissions) {
   for (const std::string& permission : permissions) {
     if (CurrentPhone().Permissions->IsGranted(permission)) continue;
-    const auto isAnswered = std::make_shared<bool>(false);
-    CurrentPhone().Permissions->Request(permission, [isAnswered](bool) { *isAnswered = true; });
-    const Until answered{[isAnswered] { return *isAnswered; }};
-    co_yield answered;
+    const auto isRequestAnswered = std::make_shared<bool>(false);
+    CurrentPhone().Permissions->Request(permission, [isRequestAnswered](bool) { *isRequestAnswered = true; });
+    const Until answerReceived{[isRequestAnswered] { return *isRequestAnswered; }};
+    co_yield answerReceived;
   }
 }
 
@@ -36,11 +36,11 @@ bool PermissionsManager::IsPermissionGranted(const std::string& permission) cons
 }
 
 Routine PermissionsManager::RequestPermission(const std::string& permission, Callback callback) const {
-  return RequestOne(permission, std::move(callback));
+  return RequestOnePermission(permission, std::move(callback));
 }
 
 Routine PermissionsManager::RequestPermissions(const std::vector<std::string>& permissions) const {
-  return RequestOneByOne(permissions);
+  return RequestEachPermission(permissions);
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// Requests the phone's permissions from the user. It has no state: create one where it is needed.
+// Requests the phone's permissions from the user. PermissionsManager has no state: create an object wherever you need
+// one.
 #pragma once
 
 #include <functional>

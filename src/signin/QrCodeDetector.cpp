@@ -18,11 +18,11 @@ constexpr int IMAGE_WIDTH = 640;                 // pixels; enough for a code th
 constexpr double IMAGE_INTERVAL_SECONDS = 0.25;  // between two camera images
 
 // Returns the text of the first QR code that is not ignored. Empty if there is none.
-std::string FindCode(const CameraFrame& frame, const std::set<std::string>& ignoredTexts) {
-  if (frame.Rgba.empty()) return {};
-  const int rowBytes = static_cast<int>(frame.Rgba.size()) / frame.Height;
-  const std::uint8_t* topRow = frame.Rgba.data() + frame.Rgba.size() - rowBytes;
-  const ZXing::ImageView image(topRow, frame.Width, frame.Height, ZXing::ImageFormat::RGBX, -rowBytes);
+std::string FindQrCodeText(const CameraFrame& cameraImage, const std::set<std::string>& ignoredTexts) {
+  if (cameraImage.Rgba.empty()) return {};
+  const int bytesPerRow = static_cast<int>(cameraImage.Rgba.size()) / cameraImage.Height;
+  const std::uint8_t* topRow = cameraImage.Rgba.data() + cameraImage.Rgba.size() - bytesPerRow;
+  const ZXing::ImageView image(topRow, cameraImage.Width, cameraImage.Height, ZXing::ImageFormat::RGBX, -bytesPerRow);
   ZXing::DecodeHints hints;
   hints.setFormats(ZXing::BarcodeFormat::QRCode);
   for (const ZXing::Result& code : ZXing::ReadBarcodes(image, hints))
@@ -35,8 +35,8 @@ std::string FindCode(const CameraFrame& frame, const std::set<std::string>& igno
 // A scan for QR codes. However it ends, its destructor removes the frame from the screen.
 struct QrCodeDetector::Scan {
   bool IsCancelled = false;
-  Ref<SceneObject> Frame;
-  ~Scan() { Destroy(Frame); }
+  Ref<SceneObject> QrCodeFrame;
+  ~Scan() { Destroy(QrCodeFrame); }
 };
 
 QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
@@ -49,7 +49,7 @@ void QrCodeDetector::CancelQrCodeScanning() {
   const auto scan = _runningScan.lock();
   if (!scan) return;
   scan->IsCancelled = true;
-  Destroy(scan->Frame);
+  Destroy(scan->QrCodeFrame);
 }
 
 RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts) {
@@ -57,20 +57,20 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
   detector->_runningScan = scan;
-  scan->Frame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
+  scan->QrCodeFrame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
-    const auto attempt = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));
-    co_yield attempt.Run();
+    const auto attemptTask = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));
+    co_yield attemptTask.Run();
     if (scan->IsCancelled) {
       co_yield std::string();
       co_return;
     }
-    if (!attempt.IsFaulted()) {
+    if (!attemptTask.IsFaulted()) {
       log.LogInfo("QR code successfully scanned.");
-      co_yield attempt.Result();
+      co_yield attemptTask.Result();
       co_return;
     }
-    log.LogInfoFormat("Failed to read qr code, reasone {0}", MessageOf(attempt.Exception()));
+    log.LogInfoFormat("Failed to read qr code, reasone {0}", MessageOf(attemptTask.Exception()));
     co_yield Seconds{RETRY_DELAY_SECONDS};
     log.LogInfo("Retry QR code scanning.");
   }
@@ -78,14 +78,13 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
 
 RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts ignoredTexts,
                                                   double timeoutSeconds) {
-  const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-  while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
-    const auto search = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *ignoredTexts] {
-      return FindCode(frame, texts);
-    });
-    co_yield search;
-    if (!search->Result().empty()) {
-      co_yield search->Result();
+  const double timeoutAt = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+  while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < timeoutAt) {
+    const auto searchJob = RunJob([cameraImage = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH),
+                                   texts = *ignoredTexts] { return FindQrCodeText(cameraImage, texts); });
+    co_yield searchJob;
+    if (!searchJob->Result().empty()) {
+      co_yield searchJob->Result();
       co_return;
     }
     co_yield Seconds{IMAGE_INTERVAL_SECONDS};
@@ -94,17 +93,17 @@ RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> sc
 }
 
 void BuildQrCodeFrame(SceneObject& root) {
-  constexpr float SIZE = 160, LENGTH = 36, WIDTH = 5;  // canvas units
-  constexpr Vector2 PLACE{0.5f, 0.66f};                // above the sign-in screen's text, also in landscape
+  constexpr float FRAME_SIZE = 160, STROKE_LENGTH = 36, STROKE_WIDTH = 5;  // canvas units
+  constexpr Vector2 FRAME_CENTRE{0.5f, 0.66f};  // share of the screen; above the sign-in text
   UseScreenUnits(root.Add<Canvas>());
   SceneObject& frame = AddRectangle(root, "Frame");
-  RectOf(frame).SetAnchors(PLACE, PLACE).SetSizeDelta(Vector2(SIZE));
+  RectOf(frame).SetAnchors(FRAME_CENTRE, FRAME_CENTRE).SetSizeDelta(Vector2(FRAME_SIZE));
   for (const Vector2 corner : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 1), Vector2(1, 1)})
-    for (const Vector2 size : {Vector2(LENGTH, WIDTH), Vector2(WIDTH, LENGTH)}) {
+    for (const Vector2 strokeSize : {Vector2(STROKE_LENGTH, STROKE_WIDTH), Vector2(STROKE_WIDTH, STROKE_LENGTH)}) {
       auto& stroke = AddImage(frame, "Corner");
-      stroke.SetSprite(RoundedSprite(WIDTH / 2));
+      stroke.SetSprite(RoundedSprite(STROKE_WIDTH / 2));
       stroke.IsHittable = false;
-      RectOf(stroke.Object()).Place(corner, size);
+      RectOf(stroke.Object()).PlaceAtAnchor(corner, strokeSize);
     }
 }
 

@@ -13,7 +13,7 @@ namespace plom {
 class QrCodeDetector : public Component {
  public:
   static constexpr double RETRY_DELAY_SECONDS = 3;
-  static constexpr double READING_TIMEOUT_SECONDS = 20;  // for one attempt; then RETRY_DELAY_SECONDS follow
+  static constexpr double READING_TIMEOUT_SECONDS = 20;  // of one attempt; RETRY_DELAY_SECONDS later, the next starts
 
   QrCodeDetector();
 

@@ -20,15 +20,15 @@ void SearchController::Initialize(std::vector<Ref<CompanyButtonController>> comp
 
 void SearchController::Filter(const std::string& keyword) {
   ClearButton->Object().SetActive(!keyword.empty());
-  SceneObject* lastUnderline = nullptr;
-  for (const auto& company : _companies) {
-    const bool isVisible = keyword.empty() || ContainsForUser(company->TeamName->Text(), keyword) ||
-                           ContainsForUser(company->CompanyName->Text(), keyword);
-    company->Object().SetActive(isVisible);
-    company->Underline->SetActive(true);
-    if (isVisible) lastUnderline = company->Underline.Get();
+  SceneObject* lastRowUnderline = nullptr;
+  for (const auto& companyButton : _companies) {
+    const bool isVisible = keyword.empty() || ContainsForUser(companyButton->TeamName->Text(), keyword) ||
+                           ContainsForUser(companyButton->CompanyName->Text(), keyword);
+    companyButton->Object().SetActive(isVisible);
+    companyButton->Underline->SetActive(true);
+    if (isVisible) lastRowUnderline = companyButton->Underline.Get();
   }
-  if (lastUnderline) lastUnderline->SetActive(false);
+  if (lastRowUnderline) lastRowUnderline->SetActive(false);
 }
 
 }  // namespace plom

@@ -14,13 +14,13 @@ namespace plom {
 
 void BuildSession(SceneObject& root) {
   const AppSettings& settings = AppSettings::Instance();
-  const auto session = std::make_shared<SignInSession>(SessionProperties());
+  const auto signInSession = std::make_shared<SignInSession>(SessionProperties());
   const Phone& phone = CurrentPhone();
 
-  auto& companies = root.Add<CompaniesManager>(settings.BackendServerUrl, session);
-  root.Add<IdentityManager>(settings.IdentityServerUrl, session,
-                            EncryptedXmlSerializer(phone.System->DataFolder(), phone.KeyStore), &companies);
-  root.Add<CompanyLogoProvider>(settings.BackendServerUrl, session);
+  auto& companiesManager = root.Add<CompaniesManager>(settings.BackendServerUrl, signInSession);
+  root.Add<IdentityManager>(settings.IdentityServerUrl, signInSession,
+                            EncryptedXmlSerializer(phone.System->DataFolder(), phone.KeyStore), &companiesManager);
+  root.Add<CompanyLogoProvider>(settings.BackendServerUrl, signInSession);
   root.Add<DeepLinkReceiver>();
   root.Add<QrCodeDetector>();
   root.Add<LocalAuthentication>();

@@ -1,5 +1,5 @@
-// The sign-in screen. It explains how to sign in. If the phone already has an identity, it asks the user to wait for
-// the service. It can be closed while a company is being added.
+// The sign-in screen explains how to sign in. If the phone already has an identity, the screen asks the user to wait
+// for the service. The user can close the screen only while adding a company.
 #pragma once
 
 #include "Widgets.h"
@@ -12,8 +12,8 @@ class SignInMenuController : public Component {
   Ref<Button> CloseButton;
   Ref<TextGraphic> Title, Help;
 
-  void InitData(bool allowToClose);
-  void UpdateHelpText(bool hasIdentity);
+  void InitData(bool allowToClose);  // shows or hides CloseButton
+  void UpdateInstructions(bool hasIdentity);
   void OnCreated() override;
 };
 

@@ -3,10 +3,10 @@
 namespace plom {
 namespace {
 
-// Gives access to the protected Find() of another session, which returns values of any type.
-struct Reader : IExecutionContext {
+// Gives access to the protected function Find() of another session, which finds properties of any type.
+struct SessionReader : IExecutionContext {
   static bool FindIn(const IExecutionContext& session, std::string_view name, std::any& value) {
-    constexpr bool (IExecutionContext::*find)(std::string_view, std::any&) const = &Reader::Find;
+    constexpr bool (IExecutionContext::*find)(std::string_view, std::any&) const = &SessionReader::Find;
     return (session.*find)(name, value);
   }
 };
@@ -26,7 +26,7 @@ bool SignInSession::IsInTransaction() const {
 void SignInSession::Commit() {
   const std::lock_guard lock(_mutex);
   if (!_uncommittedProperties) return;
-  for (auto& [name, value] : *_uncommittedProperties) _session->SetProperty(name, std::move(value));
+  for (auto& [name, value] : *_uncommittedProperties) _applicationSession->SetProperty(name, std::move(value));
   _uncommittedProperties.reset();
 }
 
@@ -40,17 +40,17 @@ void SignInSession::Store(std::string_view name, std::any value) {
   if (_uncommittedProperties)
     _uncommittedProperties->insert_or_assign(std::string(name), std::move(value));
   else
-    _session->SetProperty(name, std::move(value));
+    _applicationSession->SetProperty(name, std::move(value));
 }
 
 bool SignInSession::Find(std::string_view name, std::any& value) const {
   const std::lock_guard lock(_mutex);
   if (_uncommittedProperties)
-    if (const auto found = _uncommittedProperties->find(name); found != _uncommittedProperties->end()) {
-      value = found->second;
+    if (const auto property = _uncommittedProperties->find(name); property != _uncommittedProperties->end()) {
+      value = property->second;
       return true;
     }
-  return Reader::FindIn(*_session, name, value);
+  return SessionReader::FindIn(*_applicationSession, name, value);
 }
 
 }  // namespace plom

@@ -1,6 +1,5 @@
-// Session properties with transactions, for the sign-in. While the user adds a company, new values are visible only
-// here. The rest of the application keeps the old identity and companies until one of the new companies has been
-// chosen.
+// Session properties with transactions, for the sign-in. While the user adds a company, only SignInSession returns the
+// new values. The rest of the application uses the old identity and companies, until the user has chosen a new company.
 #pragma once
 
 #include <map>
@@ -13,7 +12,7 @@ namespace plom {
 
 class SignInSession : public IExecutionContext {
  public:
-  explicit SignInSession(SessionPtr session) : _session(std::move(session)) {}
+  explicit SignInSession(SessionPtr session) : _applicationSession(std::move(session)) {}
 
   void BeginTransaction();
   bool IsInTransaction() const;
@@ -27,7 +26,7 @@ class SignInSession : public IExecutionContext {
  private:
   using Properties = std::map<std::string, std::any, std::less<>>;
 
-  const SessionPtr _session;
+  const SessionPtr _applicationSession;
   mutable std::mutex _mutex;
   std::optional<Properties> _uncommittedProperties;
 };

@@ -1,4 +1,5 @@
-// Data of a sign-in link or QR code. Never log any of it: in a damaged link, the token may be part of another value.
+// Data of a sign-in link or QR code. Do not log any value before the sign-in has succeeded, because in a damaged link,
+// the token may be part of another value.
 #pragma once
 
 #include <string>

@@ -4,28 +4,29 @@ namespace plom {
 
 PhoneClock::PhoneClock() : _trueClock(TrueClock()) {}
 
-void PhoneClock::Set(double secondsAhead, double lostPerDay) {
+void PhoneClock::SetSecondsAhead(double secondsAhead, double lostSecondsPerDay) {
   const std::lock_guard lock(_mutex);
   _secondsAhead = secondsAhead;
-  _lostSecondsPerDay = lostPerDay;
+  _lostSecondsPerDay = lostSecondsPerDay;
   _clockSetAt = _trueClock.MonotonicSeconds();
 }
 
-void PhoneClock::SleepWithoutCounting(double seconds) {
+void PhoneClock::SleepWithStoppedTime(double seconds) {
   const std::lock_guard lock(_mutex);
-  _uncountedSeconds += seconds;
+  _uncountedSleepSeconds += seconds;
 }
 
 UtcTime PhoneClock::UtcNow() const {
-  constexpr double DAY = 86400;  // seconds
+  constexpr double SECONDS_PER_DAY = 86400;
   const std::lock_guard lock(_mutex);
-  return AddSeconds(_trueClock.UtcNow(),
-                    _secondsAhead - _lostSecondsPerDay * (_trueClock.MonotonicSeconds() - _clockSetAt) / DAY);
+  return AddSeconds(
+      _trueClock.UtcNow(),
+      _secondsAhead - _lostSecondsPerDay * (_trueClock.MonotonicSeconds() - _clockSetAt) / SECONDS_PER_DAY);
 }
 
 double PhoneClock::MonotonicSeconds() const {
   const std::lock_guard lock(_mutex);
-  return _trueClock.MonotonicSeconds() - _uncountedSeconds;
+  return _trueClock.MonotonicSeconds() - _uncountedSleepSeconds;
 }
 
 bool PhoneClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
@@ -35,9 +36,9 @@ bool PhoneClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
 }
 
 Clock& TrueClock() {
-  Clock& current = CurrentClock();
-  const auto* phone = dynamic_cast<const PhoneClock*>(&current);
-  return phone ? phone->_trueClock : current;
+  Clock& currentClock = CurrentClock();
+  const auto* phoneClock = dynamic_cast<const PhoneClock*>(&currentClock);
+  return phoneClock ? phoneClock->_trueClock : currentClock;
 }
 
 }  // namespace plom

@@ -10,12 +10,12 @@ namespace plom {
 
 class PhoneClock : public Clock {
  public:
-  PhoneClock();  // has the true time until Set() is called
+  PhoneClock();  // has the true time until SetSecondsAhead() is called
 
-  // Sets the time of day to this many seconds ahead of the true time. Then the clock loses lostPerDay seconds a day.
-  void Set(double secondsAhead, double lostPerDay = 0);
+  // Sets the time of day ahead of the true time. From then on, the clock loses lostSecondsPerDay.
+  void SetSecondsAhead(double secondsAhead, double lostSecondsPerDay = 0);
   // Simulates that the phone has slept for this time while MonotonicSeconds() did not advance.
-  void SleepWithoutCounting(double seconds);
+  void SleepWithStoppedTime(double seconds);
 
   UtcTime UtcNow() const override;
   double MonotonicSeconds() const override;
@@ -29,7 +29,7 @@ class PhoneClock : public Clock {
   mutable std::mutex _mutex;
   double _secondsAhead = 0, _lostSecondsPerDay = 0;
   double _clockSetAt = 0;  // monotonic seconds of the true clock
-  double _uncountedSeconds = 0;
+  double _uncountedSleepSeconds = 0;
 };
 
 // Returns the clock with the true time, also if CurrentClock() is the phone's clock.

@@ -1,5 +1,5 @@
-// The mesh that a depth sensor makes of the surroundings. It grows as the phone passes them, and contains the ground
-// with trenches, tables, hedges and houses. Positions are those of the site.
+// The mesh that a depth sensor creates of the surroundings: the ground with its trenches, tables, hedges and houses.
+// The mesh grows as the phone moves. Positions are metres east, above the ground, and north of the site's origin.
 #pragma once
 
 #include <set>
@@ -14,18 +14,18 @@ class ScannedGround {
   explicit ScannedGround(const Scenario& scenario);
 
   void Clear() { _scannedCells.clear(); }
-  bool ScanFrom(const glm::vec3& phone);  // true if the mesh has grown
+  bool ScanGroundFrom(const glm::vec3& phonePosition);  // true if the mesh has grown
   ArMeshChunk Mesh() const;
 
  private:
-  struct Step {  // a part that is higher or lower than the ground
+  struct SiteObject {  // a trench, table, hedge or house
     glm::vec2 SouthWest, NorthEast;
-    float Height;
+    float Height;  // metres above the ground, negative in a trench
   };
-  float HeightAt(const glm::vec2& position) const;
+  float SurfaceHeightAt(const glm::vec2& position) const;
 
-  std::vector<Step> _steps;
-  std::set<std::pair<int, int>> _scannedCells;  // by their south-western corners
+  std::vector<SiteObject> _siteObjects;
+  std::set<std::pair<int, int>> _scannedCells;  // indexes to the east and north, in a grid of 10 cm
 };
 
 }  // namespace plom

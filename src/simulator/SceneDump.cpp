@@ -17,28 +17,29 @@ struct DumpedObject {
 };
 PLOM_DESCRIBE(DumpedObject, Path, Active, Position, Euler, PixelRectangle, Text)
 
-void Collect(SceneObject& object, std::vector<DumpedObject>& dump) {
+void AddObjectAndChildren(SceneObject& object, std::vector<DumpedObject>& dumpedObjects) {
   if (object.Layer() == BACKDROP_LAYER) return;
   const Vector3 position = object.Position(), euler = object.Euler();
-  DumpedObject entry{
+  DumpedObject dumpedObject{
       object.Path(), object.IsActive(), {position.x, position.y, position.z}, {euler.x, euler.y, euler.z}, {}, {}};
-  if (const auto* rect = object.Get<RectTransform>()) {
-    const Rectangle area = rect->ScreenRectangle();
-    entry.PixelRectangle = {area.Minimum.x, area.Minimum.y, area.Size().x, area.Size().y};
+  if (const auto* rectTransform = object.Get<RectTransform>()) {
+    const Rectangle screenRectangle = rectTransform->ScreenRectangle();
+    dumpedObject.PixelRectangle = {screenRectangle.Minimum.x, screenRectangle.Minimum.y, screenRectangle.Size().x,
+                                   screenRectangle.Size().y};
   }
-  if (const auto* text = object.Get<TextGraphic>()) entry.Text = text->Text();
-  if (const auto* text = object.Get<TextRenderer>()) entry.Text = text->Text();
-  dump.push_back(std::move(entry));
-  for (SceneObject* child : std::vector(object.Children())) Collect(*child, dump);
+  if (const auto* text = object.Get<TextGraphic>()) dumpedObject.Text = text->Text();
+  if (const auto* text = object.Get<TextRenderer>()) dumpedObject.Text = text->Text();
+  dumpedObjects.push_back(std::move(dumpedObject));
+  for (SceneObject* child : std::vector(object.Children())) AddObjectAndChildren(*child, dumpedObjects);
 }
 
 }  // namespace
 
 std::string DumpScene() {
-  std::vector<DumpedObject> dump;
-  for (SceneObject* root : std::vector(RootObjects())) Collect(*root, dump);
+  std::vector<DumpedObject> dumpedObjects;
+  for (SceneObject* root : std::vector(RootObjects())) AddObjectAndChildren(*root, dumpedObjects);
   std::vector<std::string> lines;
-  for (const DumpedObject& entry : dump) lines.push_back(ToJson(entry));
+  for (const DumpedObject& dumpedObject : dumpedObjects) lines.push_back(ToJson(dumpedObject));
   return "[" + Join(lines, ",\n") + "]\n";
 }
 

@@ -32,34 +32,38 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
                                                "ExcessiveMotion",
                                                "Unsupported"};
 
-// Throws an error that names the last existing object of the path, and lists the active objects in it.
-[[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
+// Throws an error for an object that FindObject() has not found. If the object exists, the error says that it is not
+// active. Otherwise, the error lists the active objects below the last existing object of the path.
+[[noreturn]] void ThrowObjectNotFound(const FileLine& line, const std::string& path) {
   for (SceneObject* root : RootObjects()) {
-    const std::string start = "/" + root->Name() + "/";
-    if (path.starts_with(start) && root->FindByPath(path.substr(start.size()))) line.Fail(path + " is not active.");
+    const std::string rootPrefix = "/" + root->Name() + "/";
+    if (path.starts_with(rootPrefix) && root->FindByPath(path.substr(rootPrefix.size())))
+      line.ThrowError(path + " is not active.");
   }
   std::filesystem::path existingPath(path);
-  SceneObject* parent = nullptr;
-  while (!parent && (existingPath = existingPath.parent_path()).has_relative_path())
-    parent = FindObject(existingPath.string());
-  std::set<std::string> names;
-  for (const SceneObject* object : parent ? std::vector(parent->Children()) : std::vector(RootObjects()))
-    if (object->IsActive() && object->Layer() != BACKDROP_LAYER) names.insert(object->Name());
-  line.Fail("there is no object " + path + ". Active in " + (parent ? existingPath.string() : "/") + ": " +
-            (names.empty() ? "nothing" : Join({names.begin(), names.end()}, ", ")) + ".");
+  SceneObject* lastExistingObject = nullptr;
+  while (!lastExistingObject && (existingPath = existingPath.parent_path()).has_relative_path())
+    lastExistingObject = FindObject(existingPath.string());
+  std::set<std::string> activeObjectNames;
+  for (const SceneObject* object :
+       lastExistingObject ? std::vector(lastExistingObject->Children()) : std::vector(RootObjects()))
+    if (object->IsActive() && object->Layer() != BACKDROP_LAYER) activeObjectNames.insert(object->Name());
+  line.ThrowError(
+      "there is no object " + path + ". Active in " + (lastExistingObject ? existingPath.string() : "/") + ": " +
+      (activeObjectNames.empty() ? "nothing" : Join({activeObjectNames.begin(), activeObjectNames.end()}, ", ")) + ".");
 }
 
-SceneObject& FindTarget(const FileLine& line) {
+SceneObject& FindTargetObject(const FileLine& line) {
   const std::string& path = line.Text(0, "the path of an object");
   SceneObject* object = FindObject(path);
-  if (!object) FailToFind(line, path);
+  if (!object) ThrowObjectNotFound(line, path);
   return *object;
 }
 
-InputField& FocusedField(const FileLine& line) {
+InputField& FindFocusedField(const FileLine& line) {
   for (InputField* field : FindComponents<InputField>())
     if (field->IsFocused()) return *field;
-  line.Fail("no field has the focus: tap one first.");
+  line.ThrowError("no field has the focus: tap one first.");
 }
 
 Vector2 ScreenPositionOf(SceneObject& object) {
@@ -70,25 +74,25 @@ Vector2 ScreenPositionOf(SceneObject& object) {
 
 bool IsTouchable(SceneObject& object) {
   const auto hits = HitsAt(ScreenPositionOf(object));
-  return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
+  return !hits.empty() && hits.front().HitObject && hits.front().HitObject->IsChildOf(object);
 }
 
 // Returns the centres of all widgets that can be pressed now.
 std::vector<Vector2> PositionsOfPressableWidgets() {
-  std::vector<Vector2> positions;
+  std::vector<Vector2> widgetPositions;
   for (const Selectable* widget : FindComponents<Selectable>())
     if (widget->IsInteractable() && IsTouchable(widget->Object()))
-      positions.push_back(ScreenPositionOf(widget->Object()));
-  return positions;
+      widgetPositions.push_back(ScreenPositionOf(widget->Object()));
+  return widgetPositions;
 }
 
-// Returns a button that can be pressed now. Earlier names are preferred. Of several buttons with the same name, it
-// returns the last one.
-SceneObject* FindButton(const std::vector<std::string>& names) {
+// Returns a button with one of these names that can be pressed now, or null. The first name takes precedence. Of
+// several buttons with the same name, this returns the last one.
+SceneObject* FindPressableButton(const std::vector<std::string>& buttonNames) {
   const auto buttons = FindComponents<Button>();
-  for (const std::string& name : names)
+  for (const std::string& buttonName : buttonNames)
     for (Button* button : std::views::reverse(buttons))
-      if (button->Object().Name() == name && button->IsInteractable() && IsTouchable(button->Object()))
+      if (button->Object().Name() == buttonName && button->IsInteractable() && IsTouchable(button->Object()))
         return &button->Object();
   return nullptr;
 }
@@ -97,88 +101,92 @@ SceneObject* FindButton(const std::vector<std::string>& names) {
 
 struct Script::Command {
   const char* Name;
-  std::size_t Arguments;
+  std::size_t ArgumentCount;
   Routine (Script::*Run)(FileLine);
   const char* Usage;
-  std::size_t Optional = 0;  // how many more arguments may follow
+  std::size_t OptionalArgumentCount = 0;
 };
 
-const std::vector<Script::Command>& Script::Commands() {
+const std::vector<Script::Command>& Script::BuiltInCommands() {
   static const std::vector<Command> commands{
       {"wait", 1, &Script::Wait, "wait SECONDS"},
-      {"wait-log", 2, &Script::WaitLog, "wait-log \"text\" SECONDS"},
-      {"tap", 1, &Script::Tap, "tap /Path/Of/Object"},
-      {"scroll-to", 1, &Script::ScrollTo, "scroll-to /Path/Of/Object"},
-      {"tap-at", 2, &Script::TapAt, "tap-at X Y"},
-      {"tap-both", 4, &Script::TapBoth, "tap-both X1 Y1 X2 Y2"},
-      {"tap-any", 1, &Script::TapAny, "tap-any NUMBER ANOTHER", 1},
-      {"leave", 2, &Script::Leave, "leave /Path/Of/Object \"Buttons\""},
+      {"wait-log", 2, &Script::WaitForLogEntry, "wait-log \"text\" SECONDS"},
+      {"tap", 1, &Script::TapObject, "tap /Path/Of/Object"},
+      {"scroll-to", 1, &Script::ScrollToObject, "scroll-to /Path/Of/Object"},
+      {"tap-at", 2, &Script::TapPosition, "tap-at X Y"},
+      {"tap-both", 4, &Script::TapTwoPositions, "tap-both X1 Y1 X2 Y2"},
+      {"tap-any", 1, &Script::TapPressableWidgets, "tap-any NUMBER ANOTHER", 1},
+      {"leave", 2, &Script::UncoverObject, "leave /Path/Of/Object \"Buttons\""},
       {"drag", 5, &Script::Drag, "drag X1 Y1 X2 Y2 SECONDS"},
       {"flick", 4, &Script::Flick, "flick X1 Y1 X2 Y2"},
       {"pinch", 5, &Script::Pinch, "pinch X Y FROM TO SECONDS"},
-      {"turn", 4, &Script::Turn, "turn X Y DEGREES SECONDS"},
-      {"type", 1, &Script::Type, "type \"text\""},
-      {"keys", 1, &Script::Keys, "keys \"text\""},
-      {"clear", 0, &Script::Clear, "clear"},
-      {"rotate", 1, &Script::Set, "rotate portrait | landscape-left | landscape-right | upside-down"},
-      {"keyboard", 1, &Script::Set, "keyboard PIXELS | hidden"},
-      {"link", 1, &Script::Set, "link \"scheme://…\""},
-      {"qr", 1, &Script::Set, "qr \"text\""},
-      {"permission", 2, &Script::Set, "permission NAME granted | denied"},
-      {"credential", 1, &Script::Set, "credential RESULT"},
-      {"network", 1, &Script::Set, "network up | down"},
-      {"demo", 1, &Script::Demo, "demo \"fail?path=…&status=…\" | \"speed?bytes=…\" | expire-tokens | mend"},
-      {"clock", 1, &Script::Set, "clock AHEAD LOST-A-DAY", 1},
-      {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
-      {"ar", 1, &Script::Set, "ar tracking | new-origin | lost | REASON"},
-      {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
-      {"go", 2, &Script::Go, "go X Z"},
-      {"walk", 0, &Script::Set, "walk"},
-      {"receivers", 1, &Script::Set, "receivers left | taken"},
-      {"screenshot", 1, &Script::Screenshot, "screenshot NAME.png"},
-      {"dump", 1, &Script::Dump, "dump NAME.json"},
+      {"turn", 4, &Script::TurnTwoTouches, "turn X Y DEGREES SECONDS"},
+      {"type", 1, &Script::TypeText, "type \"text\""},
+      {"keys", 1, &Script::PressKeys, "keys \"text\""},
+      {"clear", 0, &Script::ClearFocusedField, "clear"},
+      {"rotate", 1, &Script::SetPhoneState, "rotate portrait | landscape-left | landscape-right | upside-down"},
+      {"keyboard", 1, &Script::SetPhoneState, "keyboard PIXELS | hidden"},
+      {"link", 1, &Script::SetPhoneState, "link \"scheme://…\""},
+      {"qr", 1, &Script::SetPhoneState, "qr \"text\""},
+      {"permission", 2, &Script::SetPhoneState, "permission NAME granted | denied"},
+      {"credential", 1, &Script::SetPhoneState, "credential RESULT"},
+      {"network", 1, &Script::SetPhoneState, "network up | down"},
+      {"demo", 1, &Script::CallDemoServer, "demo \"fail?path=…&status=…\" | \"speed?bytes=…\" | expire-tokens | mend"},
+      {"clock", 1, &Script::SetPhoneState, "clock AHEAD LOST-A-DAY", 1},
+      {"app", 1, &Script::SetPhoneState, "app pause | resume | quit | kill"},
+      {"ar", 1, &Script::SetPhoneState, "ar tracking | new-origin | lost | REASON"},
+      {"pose", 5, &Script::SetPhoneState, "pose X Y Z YAW PITCH ROLL", 1},
+      {"go", 2, &Script::WalkTo, "go X Z"},
+      {"walk", 0, &Script::SetPhoneState, "walk"},
+      {"receivers", 1, &Script::SetPhoneState, "receivers left | taken"},
+      {"screenshot", 1, &Script::SaveScreenshot, "screenshot NAME.png"},
+      {"dump", 1, &Script::SaveSceneDump, "dump NAME.json"},
   };
   return commands;
 }
 
-const Script::Command& Script::Find(const FileLine& line) {
-  const auto& commands = Commands();
+const Script::Command& Script::FindBuiltInCommand(const FileLine& line) {
+  const auto& commands = BuiltInCommands();
   const auto command =
       std::find_if(commands.begin(), commands.end(), [&](const Command& c) { return line.Command() == c.Name; });
-  if (command == commands.end()) line.Fail("there is no command \"" + line.Command() + "\"; --help lists them.");
-  if (line.Count() < command->Arguments || line.Count() > command->Arguments + command->Optional)
-    line.Fail(std::string("expected ") + command->Usage + ".");
+  if (command == commands.end()) line.ThrowError("there is no command \"" + line.Command() + "\"; --help lists them.");
+  if (line.ArgumentCount() < command->ArgumentCount ||
+      line.ArgumentCount() > command->ArgumentCount + command->OptionalArgumentCount)
+    line.ThrowError(std::string("expected ") + command->Usage + ".");
   return *command;
 }
 
-void Script::Check(const FileLine& line) {
-  const Command& command = Find(line);
-  const std::string_view name = command.Name;
-  if (name == "wait-log") line.Number(1, "SECONDS");
-  if (name == "rotate") line.OneOf(0, ORIENTATIONS);
-  if (name == "permission") line.OneOf(0, PERMISSIONS), line.OneOf(1, {"granted", "denied"});
-  if (name == "network") line.OneOf(0, {"up", "down"});
-  if (name == "receivers") line.OneOf(0, {"left", "taken"});
-  if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
-  if (name == "ar") line.OneOf(0, TRACKING_STATES);
-  if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
-  const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
-                          name == "drag" || name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
-                          name == "go" || name == "credential" || name == "clock";
-  const std::vector<std::string> meanings = Split(command.Usage, ' ');  // the first word is the command's name
-  for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
-  const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
-  if (ending && (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(ending)))
-    line.Fail(std::string("expected the name of a file that ends in ") + ending + ", without a folder.");
+void Script::CheckLine(const FileLine& line) {
+  const Command& command = FindBuiltInCommand(line);
+  const std::string_view commandName = command.Name;
+  if (commandName == "wait-log") line.NumberArgument(1, "SECONDS");
+  if (commandName == "rotate") line.ChoiceArgument(0, ORIENTATIONS);
+  if (commandName == "permission") line.ChoiceArgument(0, PERMISSIONS), line.ChoiceArgument(1, {"granted", "denied"});
+  if (commandName == "network") line.ChoiceArgument(0, {"up", "down"});
+  if (commandName == "receivers") line.ChoiceArgument(0, {"left", "taken"});
+  if (commandName == "app") line.ChoiceArgument(0, {"pause", "resume", "quit", "kill"});
+  if (commandName == "ar") line.ChoiceArgument(0, TRACKING_STATES);
+  if (commandName == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.NumberArgument(0, "PIXELS");
+  const bool takesOnlyNumbers = commandName == "wait" || commandName == "tap-at" || commandName == "tap-both" ||
+                                commandName == "tap-any" || commandName == "drag" || commandName == "flick" ||
+                                commandName == "pinch" || commandName == "turn" || commandName == "pose" ||
+                                commandName == "go" || commandName == "credential" || commandName == "clock";
+  const std::vector<std::string> usageWords = Split(command.Usage, ' ');  // the first word is the command's name
+  for (std::size_t i = 0; takesOnlyNumbers && i < line.ArgumentCount(); ++i)
+    line.NumberArgument(i, usageWords[i + 1].c_str());
+  const char* fileExtension = commandName == "screenshot" ? ".png" : commandName == "dump" ? ".json" : nullptr;
+  if (fileExtension &&
+      (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(fileExtension)))
+    line.ThrowError(std::string("expected the name of a file that ends in ") + fileExtension + ", without a folder.");
 }
 
 const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
   for (const ScriptCommand& command : _programCommands) {
-    const std::vector<std::string> words = Split(command.Usage, ' ');
-    if (words.front() != line.Command()) continue;
-    if (line.Count() != words.size() - 1) line.Fail("expected " + command.Usage + ".");
-    for (std::size_t i = 0; i < line.Count(); ++i)
-      if (!words[i + 1].starts_with('"')) line.Number(i, words[i + 1].c_str());
+    const std::vector<std::string> usageWords = Split(command.Usage, ' ');
+    if (usageWords.front() != line.Command()) continue;
+    if (line.ArgumentCount() != usageWords.size() - 1) line.ThrowError("expected " + command.Usage + ".");
+    for (std::size_t i = 0; i < line.ArgumentCount(); ++i)
+      if (!usageWords[i + 1].starts_with('"')) line.NumberArgument(i, usageWords[i + 1].c_str());
     return &command;
   }
   return nullptr;
@@ -186,7 +194,7 @@ const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
 
 std::string Script::Usage(const std::vector<ScriptCommand>& programCommands) {
   std::string usage;
-  for (const Command& command : Commands()) usage += std::string("  ") + command.Usage + "\n";
+  for (const Command& command : BuiltInCommands()) usage += std::string("  ") + command.Usage + "\n";
   for (const ScriptCommand& command : programCommands) usage += "  " + command.Usage + "\n";
   return usage;
 }
@@ -197,57 +205,58 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
       _outputFolder(std::move(outputFolder)),
       _programCommands(std::move(programCommands)),
       _serverUrl(std::move(serverUrl)),
-      _lines(ReadLines(path)) {
-  for (const FileLine& line : _lines) {
-    if (!FindProgramCommand(line)) Check(line);
-    const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
-    if (isKill && &line != &_lines.back()) line.Fail("no command can follow \"app kill\".");
+      _scriptLines(ReadLines(path)) {
+  for (const FileLine& line : _scriptLines) {
+    if (!FindProgramCommand(line)) CheckLine(line);
+    const bool isKillCommand = line.Command() == "app" && line.Text(0, "a value") == "kill";
+    if (isKillCommand && &line != &_scriptLines.back()) line.ThrowError("no command can follow \"app kill\".");
     _remainingLogWaits += line.Command() == "wait-log";
   }
   _logSubscription = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
     if (_remainingLogWaits > 0) _logEntries.push_back(entry.Text);
-    if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastError = entry.Text;
+    if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastLoggedError = entry.Text;
   });
-  _scriptRoutine = Run(this);
+  _scriptRoutine = RunCommands(this);
 }
 
 bool Script::Step() { return _scriptRoutine.Step(); }
 
-void Script::CheckEnd() const {
-  if (_completedCommandCount < _lines.size())
-    _lines[_completedCommandCount].Fail("the application ended before this command was completed.");
+void Script::ThrowIfNotCompleted() const {
+  if (_completedCommandCount < _scriptLines.size())
+    _scriptLines[_completedCommandCount].ThrowError("the application ended before this command was completed.");
 }
 
-Routine Script::Run(Script* script) {
-  for (const FileLine& line : script->_lines) {
-    const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
-    WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
-    Routine command =
-        script->FindProgramCommand(line) ? script->RunProgramCommand(line) : (script->*Find(line).Run)(line);
-    while (StepCommand(command, line)) co_yield NextFrame{};
-    script->_completedCommandCount = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
+Routine Script::RunCommands(Script* script) {
+  for (const FileLine& line : script->_scriptLines) {
+    const bool hasSecretArgument = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
+    WriteLog(LogKind::Info, "Script: " + (hasSecretArgument ? line.Command() : line.Text()));
+    Routine commandRoutine = script->FindProgramCommand(line) ? script->RunProgramCommand(line)
+                                                              : (script->*FindBuiltInCommand(line).Run)(line);
+    while (StepCommand(commandRoutine, line)) co_yield NextFrame{};
+    script->_completedCommandCount = static_cast<std::size_t>(&line - script->_scriptLines.data()) + 1;
   }
 }
 
 // Runs the next step of a command. If it fails, the error names the line of the script.
-bool Script::StepCommand(Routine& command, const FileLine& line) {
+bool Script::StepCommand(Routine& commandRoutine, const FileLine& line) {
   try {
-    return command.Step();
+    return commandRoutine.Step();
   } catch (const FileLineError&) {
     throw;
   } catch (const std::exception& error) {
-    line.Fail(error.what());
+    line.ThrowError(error.what());
   }
 }
 
 float Script::PixelsPerScriptPixel() const {
-  constexpr float DOTS_PER_INCH = 240;
-  return _phone.Screen->DotsPerInch() / DOTS_PER_INCH;
+  constexpr float SCRIPT_DOTS_PER_INCH = 240;
+  return _phone.Screen->DotsPerInch() / SCRIPT_DOTS_PER_INCH;
 }
 
-Vector2 Script::PositionAt(const FileLine& line, std::size_t first) const {
-  return Vector2(line.Number(first, "a number"), line.Number(first + 1, "a number")) * PixelsPerScriptPixel();
+Vector2 Script::ReadScreenPosition(const FileLine& line, std::size_t firstArgument) const {
+  return Vector2(line.NumberArgument(firstArgument, "a number"), line.NumberArgument(firstArgument + 1, "a number")) *
+         PixelsPerScriptPixel();
 }
 
 Routine Script::RunProgramCommand(FileLine line) {
@@ -256,127 +265,134 @@ Routine Script::RunProgramCommand(FileLine line) {
 }
 
 Routine Script::Wait(FileLine line) {
-  const double deadline = CurrentClock().FrameSeconds() + line.Number(0, "seconds");
-  while (CurrentClock().FrameSeconds() < deadline) co_yield NextFrame{};
+  const double waitEndsAt = CurrentClock().FrameStartedAt() + line.NumberArgument(0, "seconds");
+  while (CurrentClock().FrameStartedAt() < waitEndsAt) co_yield NextFrame{};
 }
 
-Routine Script::WaitLog(FileLine line) {
-  const double deadline = CurrentClock().FrameSeconds() + line.Number(1, "seconds");
+Routine Script::WaitForLogEntry(FileLine line) {
+  const double deadline = CurrentClock().FrameStartedAt() + line.NumberArgument(1, "seconds");
   while (true) {
     {
       const std::lock_guard lock(_logMutex);
       while (!_logEntries.empty()) {
-        const std::string entry = std::move(_logEntries.front());
+        const std::string logEntry = std::move(_logEntries.front());
         _logEntries.pop_front();
-        // Skips log entries of the script itself: they repeat its commands, and so the text that is searched for.
-        if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
+        // Skips the script's own log entries, because the entry for this command also contains the text.
+        if (logEntry.starts_with("Script: ") || logEntry.find(line.Text(0, "a text")) == std::string::npos) continue;
         if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
       }
     }
-    if (CurrentClock().FrameSeconds() > deadline) {
+    if (CurrentClock().FrameStartedAt() > deadline) {
       const std::lock_guard lock(_logMutex);
-      line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
-                (_lastError.empty() ? "" : " The last error was: " + _lastError));
+      line.ThrowError("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
+                      (_lastLoggedError.empty() ? "" : " The last error was: " + _lastLoggedError));
     }
     co_yield NextFrame{};
   }
 }
 
-Routine Script::Tap(FileLine line) {
-  SceneObject& object = FindTarget(line);
+Routine Script::TapObject(FileLine line) {
+  SceneObject& object = FindTargetObject(line);
   if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // computes the layout after this frame's changes
-  const Vector2 position = ScreenPositionOf(object);
-  const auto hits = HitsAt(position);
-  const SceneObject* top = hits.empty() ? nullptr : hits.front().Target.Get();
-  if (!top) line.Fail(object.Path() + " cannot be touched at its position on the screen.");
-  if (!top->IsChildOf(object) && !object.IsChildOf(*top))
-    line.Fail(object.Path() + " is covered by " + top->Path() + ".");
-  return Touch(position);
+  const Vector2 tapPosition = ScreenPositionOf(object);
+  const auto hits = HitsAt(tapPosition);
+  const SceneObject* topObject = hits.empty() ? nullptr : hits.front().HitObject.Get();
+  if (!topObject) line.ThrowError(object.Path() + " cannot be touched at its position on the screen.");
+  if (!topObject->IsChildOf(object) && !object.IsChildOf(*topObject))
+    line.ThrowError(object.Path() + " is covered by " + topObject->Path() + ".");
+  return TapScreen(tapPosition);
 }
 
-Routine Script::ScrollTo(FileLine line) {
-  SceneObject& object = FindTarget(line);
-  auto* list = object.GetInParents<ScrollView>();
-  if (!list) line.Fail(object.Path() + " is not in a list.");
-  list->ScrollTo(RectOf(object));
+Routine Script::ScrollToObject(FileLine line) {
+  SceneObject& object = FindTargetObject(line);
+  auto* scrollView = object.GetInParents<ScrollView>();
+  if (!scrollView) line.ThrowError(object.Path() + " is not in a list.");
+  scrollView->ScrollTo(RectOf(object));
   co_yield NextFrame{};
 }
 
-Routine Script::TapAt(FileLine line) {
-  const Vector2 position = PositionAt(line, 0), size = _phone.Screen->Size();
-  if (position.x < 0 || position.y < 0 || position.x > size.x || position.y > size.y)
-    line.Fail(
-        Format("the screen has {0} x {1} pixels.", size.x / PixelsPerScriptPixel(), size.y / PixelsPerScriptPixel()));
-  return Touch(position);
+Routine Script::TapPosition(FileLine line) {
+  const Vector2 position = ReadScreenPosition(line, 0), screenSize = _phone.Screen->Size();
+  if (position.x < 0 || position.y < 0 || position.x > screenSize.x || position.y > screenSize.y)
+    line.ThrowError(Format("the screen has {0} x {1} pixels.", screenSize.x / PixelsPerScriptPixel(),
+                           screenSize.y / PixelsPerScriptPixel()));
+  return TapScreen(position);
 }
 
-Routine Script::TapBoth(FileLine line) { return Touch(PositionAt(line, 0), PositionAt(line, 2)); }
+Routine Script::TapTwoPositions(FileLine line) {
+  return TapScreen(ReadScreenPosition(line, 0), ReadScreenPosition(line, 2));
+}
 
-Routine Script::TapAny(FileLine line) {
-  std::vector<Vector2> positions = PositionsOfPressableWidgets();
-  if (positions.empty()) positions.push_back(_phone.Screen->Size() / 2.0f);
+Routine Script::TapPressableWidgets(FileLine line) {
+  std::vector<Vector2> widgetPositions = PositionsOfPressableWidgets();
+  if (widgetPositions.empty()) widgetPositions.push_back(_phone.Screen->Size() / 2.0f);
   const auto widgetPosition = [&](std::size_t i) {
-    return positions[static_cast<std::size_t>(line.Number(i, "a number")) % positions.size()];
+    return widgetPositions[static_cast<std::size_t>(line.NumberArgument(i, "a number")) % widgetPositions.size()];
   };
-  return line.Count() > 1 ? Touch(widgetPosition(0), widgetPosition(1)) : Touch(widgetPosition(0));
+  return line.ArgumentCount() > 1 ? TapScreen(widgetPosition(0), widgetPosition(1)) : TapScreen(widgetPosition(0));
 }
 
-Routine Script::Touch(Vector2 first, Vector2 second) {
-  static constexpr std::array PHASES{TouchPhase::Began, TouchPhase::Ended};
-  for (const TouchPhase phase : PHASES) {
-    _phone.Touches->Put(0, phase, first);
-    _phone.Touches->Put(1, phase, second);
+Routine Script::TapScreen(Vector2 firstPosition, Vector2 secondPosition) {
+  static constexpr std::array TAP_PHASES{TouchPhase::Began, TouchPhase::Ended};
+  for (const TouchPhase phase : TAP_PHASES) {
+    _phone.Touches->AddTouch(0, phase, firstPosition);
+    _phone.Touches->AddTouch(1, phase, secondPosition);
     co_yield NextFrame{};
   }
   ++_completedCommandCount;
   co_yield NextFrame{};
 }
 
-Routine Script::Leave(FileLine line) {
+Routine Script::UncoverObject(FileLine line) {
   constexpr double TIMEOUT_SECONDS = 60;  // a running request may keep a screen open for 45 s
-  constexpr double PAUSE_SECONDS = 0.5;
+  constexpr double SECONDS_BETWEEN_ATTEMPTS = 0.5;
   const std::string path = line.Text(0, "the path of an object");
   const std::vector<std::string> buttonNames = Split(line.Text(1, "the names of buttons"), ' ');
-  const double deadline = CurrentClock().FrameSeconds() + TIMEOUT_SECONDS;
+  const double deadline = CurrentClock().FrameStartedAt() + TIMEOUT_SECONDS;
   while (true) {
     SceneObject* object = FindObject(path);
     if (object && IsTouchable(*object)) co_return;
-    if (CurrentClock().FrameSeconds() > deadline) {
+    if (CurrentClock().FrameStartedAt() > deadline) {
       const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
-      const bool isCovered = !hits.empty() && hits.front().Target;
-      line.Fail("cannot return to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
+      const bool isObjectAtCentre = !hits.empty() && hits.front().HitObject;
+      line.ThrowError("cannot return to " + path + (isObjectAtCentre ? " from " + hits.front().HitObject->Path() : "") +
+                      ".");
     }
-    if (SceneObject* button = FindButton(buttonNames)) {
-      const Vector2 position = ScreenPositionOf(*button);
-      _phone.Touches->Put(0, TouchPhase::Began, position);
+    if (SceneObject* button = FindPressableButton(buttonNames)) {
+      const Vector2 buttonPosition = ScreenPositionOf(*button);
+      _phone.Touches->AddTouch(0, TouchPhase::Began, buttonPosition);
       co_yield NextFrame{};
-      _phone.Touches->Put(0, TouchPhase::Ended, position);
+      _phone.Touches->AddTouch(0, TouchPhase::Ended, buttonPosition);
     }
-    const double pauseEnd = CurrentClock().FrameSeconds() + PAUSE_SECONDS;
-    while (CurrentClock().FrameSeconds() < pauseEnd) co_yield NextFrame{};
+    const double nextAttemptAt = CurrentClock().FrameStartedAt() + SECONDS_BETWEEN_ATTEMPTS;
+    while (CurrentClock().FrameStartedAt() < nextAttemptAt) co_yield NextFrame{};
   }
 }
 
-Routine Script::Touch(Vector2 position) {
-  _phone.Touches->Put(0, TouchPhase::Began, position);
+Routine Script::TapScreen(Vector2 position) {
+  _phone.Touches->AddTouch(0, TouchPhase::Began, position);
   co_yield NextFrame{};
-  _phone.Touches->Put(0, TouchPhase::Ended, position);
-  ++_completedCommandCount;  // counted before the tap has an effect, as it may end the application
+  _phone.Touches->AddTouch(0, TouchPhase::Ended, position);
+  ++_completedCommandCount;  // must be counted now, because the tap may end the application in the next frame
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
 Routine Script::Drag(FileLine line) {
-  const Vector2 from = PositionAt(line, 0), to = PositionAt(line, 2);
-  const double start = CurrentClock().FrameSeconds(), seconds = line.NumberOr(4, FLICK_SECONDS, "seconds");
-  _phone.Touches->Put(0, TouchPhase::Began, from);
+  const Vector2 startPosition = ReadScreenPosition(line, 0), endPosition = ReadScreenPosition(line, 2);
+  const double startedAt = CurrentClock().FrameStartedAt(),
+               durationSeconds = line.NumberArgumentOr(4, FLICK_SECONDS, "seconds");
+  _phone.Touches->AddTouch(0, TouchPhase::Began, startPosition);
   co_yield NextFrame{};
-  for (double passed = 0; passed < seconds; passed = CurrentClock().FrameSeconds() - start) {
-    _phone.Touches->Put(0, TouchPhase::Moved, glm::mix(from, to, static_cast<float>(passed / seconds)));
+  for (double elapsedSeconds = 0; elapsedSeconds < durationSeconds;
+       elapsedSeconds = CurrentClock().FrameStartedAt() - startedAt) {
+    _phone.Touches->AddTouch(
+        0, TouchPhase::Moved,
+        glm::mix(startPosition, endPosition, static_cast<float>(elapsedSeconds / durationSeconds)));
     co_yield NextFrame{};
   }
-  _phone.Touches->Put(0, TouchPhase::Ended, to);
+  _phone.Touches->AddTouch(0, TouchPhase::Ended, endPosition);
   ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
@@ -384,145 +400,152 @@ Routine Script::Drag(FileLine line) {
 
 Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 
-Routine Script::MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt) {
-  const double start = CurrentClock().FrameSeconds();
-  const auto putTouches = [&](TouchPhase phase, double ratio) {
-    const Vector2 offset = offsetAt(static_cast<float>(ratio));
-    _phone.Touches->Put(0, phase, centre - offset);
-    _phone.Touches->Put(1, phase, centre + offset);
+Routine Script::MoveTwoTouches(Vector2 centre, double durationSeconds,
+                               std::function<Vector2(float elapsedRatio)> offsetAt) {
+  const double startedAt = CurrentClock().FrameStartedAt();
+  const auto addBothTouches = [&](TouchPhase phase, double elapsedRatio) {
+    const Vector2 offsetFromCentre = offsetAt(static_cast<float>(elapsedRatio));
+    _phone.Touches->AddTouch(0, phase, centre - offsetFromCentre);
+    _phone.Touches->AddTouch(1, phase, centre + offsetFromCentre);
   };
-  putTouches(TouchPhase::Began, 0);
+  addBothTouches(TouchPhase::Began, 0);
   co_yield NextFrame{};
-  for (double passed = 0; passed < seconds; passed = CurrentClock().FrameSeconds() - start) {
-    putTouches(TouchPhase::Moved, passed / seconds);
+  for (double elapsedSeconds = 0; elapsedSeconds < durationSeconds;
+       elapsedSeconds = CurrentClock().FrameStartedAt() - startedAt) {
+    addBothTouches(TouchPhase::Moved, elapsedSeconds / durationSeconds);
     co_yield NextFrame{};
   }
-  putTouches(TouchPhase::Ended, 1);
+  addBothTouches(TouchPhase::Ended, 1);
   ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
 Routine Script::Pinch(FileLine line) {
-  const Vector2 distances = PositionAt(line, 2);
-  return MoveTwoTouches(PositionAt(line, 0), line.Number(4, "SECONDS"),
-                        [=](float ratio) { return Vector2(glm::mix(distances.x, distances.y, ratio) / 2, 0); });
-}
-
-Routine Script::Turn(FileLine line) {
-  const float radius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
-  const auto degrees = static_cast<float>(line.Number(2, "DEGREES"));
-  return MoveTwoTouches(PositionAt(line, 0), line.Number(3, "SECONDS"), [=](float ratio) {
-    const float angle = glm::radians(-degrees * ratio);
-    return radius * Vector2(std::cos(angle), std::sin(angle));
+  const Vector2 touchDistances = ReadScreenPosition(line, 2);
+  return MoveTwoTouches(ReadScreenPosition(line, 0), line.NumberArgument(4, "SECONDS"), [=](float elapsedRatio) {
+    return Vector2(glm::mix(touchDistances.x, touchDistances.y, elapsedRatio) / 2, 0);
   });
 }
 
-// Walks like a user, and keeps the heading. The command "pose" is different: it moves the phone at once, like a jump of
-// tracking.
-Routine Script::Go(FileLine line) {
-  constexpr float SPEED = 1.2f;  // metres per second
-  TruePose pose = _phone.Walk->SteadyPose();
-  const Vector3 target(line.Number(0, "X"), pose.Position.y, line.Number(1, "Z"));
-  while (pose.Position != target) {
-    const Vector3 remaining = target - pose.Position;
-    const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
-    pose.Position = glm::length(remaining) > step ? pose.Position + glm::normalize(remaining) * step : target;
-    _phone.Walk->Place(pose);
+Routine Script::TurnTwoTouches(FileLine line) {
+  const float touchRadius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
+  const auto turnDegrees = static_cast<float>(line.NumberArgument(2, "DEGREES"));
+  return MoveTwoTouches(ReadScreenPosition(line, 0), line.NumberArgument(3, "SECONDS"), [=](float elapsedRatio) {
+    const float turnedRadians = glm::radians(-turnDegrees * elapsedRatio);
+    return touchRadius * Vector2(std::cos(turnedRadians), std::sin(turnedRadians));
+  });
+}
+
+// Walks to a position at the speed of a user, and keeps the heading. The command "pose" moves the phone at once
+// instead.
+Routine Script::WalkTo(FileLine line) {
+  constexpr float WALKING_SPEED = 1.2f;  // metres per second
+  TruePose phonePose = _phone.Walk->CurrentSteadyPose();
+  const Vector3 targetPosition(line.NumberArgument(0, "X"), phonePose.Position.y, line.NumberArgument(1, "Z"));
+  while (phonePose.Position != targetPosition) {
+    const Vector3 vectorToTarget = targetPosition - phonePose.Position;
+    const float stepMetres = WALKING_SPEED * static_cast<float>(CurrentClock().FrameDelta());
+    phonePose.Position = glm::length(vectorToTarget) > stepMetres
+                             ? phonePose.Position + glm::normalize(vectorToTarget) * stepMetres
+                             : targetPosition;
+    _phone.Walk->PlacePhone(phonePose);
     co_yield NextFrame{};
   }
 }
 
-Routine Script::Type(FileLine line) {
-  FocusedField(line);
+Routine Script::TypeText(FileLine line) {
+  FindFocusedField(line);
   _phone.Touches->Type({.Text = line.Text(0, "a text")});
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
-Routine Script::Keys(FileLine line) {
+Routine Script::PressKeys(FileLine line) {
   _phone.Touches->Type({.Text = line.Text(0, "a text")});
   co_yield NextFrame{};
 }
 
 // Deletes letter by letter from the end, like a user.
-Routine Script::Clear(FileLine line) {
-  const std::size_t letters = ToCodePoints(FocusedField(line).Text()).size();
+Routine Script::ClearFocusedField(FileLine line) {
+  const std::size_t letterCount = ToCodePoints(FindFocusedField(line).Text()).size();
   _phone.Touches->Type({.Special = KeyInput::Key::End});
-  for (std::size_t i = 0; i < letters; ++i) _phone.Touches->Type({.Special = KeyInput::Key::Backspace});
+  for (std::size_t i = 0; i < letterCount; ++i) _phone.Touches->Type({.Special = KeyInput::Key::Backspace});
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
-Routine Script::Demo(FileLine line) {
-  if (_serverUrl.empty()) line.Fail("there is no demo server: start the program with --server URL.");
-  const auto call = SendHttp({.Method = "POST", .Url = _serverUrl + "/demo/" + line.Text(0, "a switch")});
-  while (!call->IsDone()) co_yield NextFrame{};
-  const HttpResponse& response = call->Response();
-  if (response.Status / 100 != 2) line.Fail("the server refused: " + response.Error + response.Body);
+Routine Script::CallDemoServer(FileLine line) {
+  if (_serverUrl.empty()) line.ThrowError("there is no demo server: start the program with --server URL.");
+  const auto demoRequest = SendHttp({.Method = "POST", .Url = _serverUrl + "/demo/" + line.Text(0, "a switch")});
+  while (!demoRequest->IsDone()) co_yield NextFrame{};
+  const HttpResponse& response = demoRequest->Response();
+  if (response.Status / 100 != 2) line.ThrowError("the server refused: " + response.Error + response.Body);
 }
 
-Routine Script::Set(FileLine line) {
+Routine Script::SetPhoneState(FileLine line) {
   const std::string& command = line.Command();
-  const std::string value = line.Count() > 0 ? line.Text(0, "a value") : "";
+  const std::string firstArgument = line.ArgumentCount() > 0 ? line.Text(0, "a value") : "";
   if (command == "rotate") {
-    const auto position = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
-    _phone.Screen->Hold(static_cast<ScreenOrientation>(position));
+    const auto orientationIndex =
+        std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), firstArgument) - ORIENTATIONS.begin();
+    _phone.Screen->SetHeldOrientation(static_cast<ScreenOrientation>(orientationIndex));
   } else if (command == "keyboard") {
-    value == "hidden"
-        ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
-        : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsPerScriptPixel());
+    firstArgument == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
+                              : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.NumberArgument(0, "pixels")) *
+                                                                 PixelsPerScriptPixel());
   } else if (command == "link") {
-    _phone.Links->LinkReceived.Invoke(value);
+    _phone.DeepLinks->LinkReceived.Invoke(firstArgument);
   } else if (command == "qr") {
-    _phone.CameraFeed->ShowQrCode(value);
+    _phone.CameraFeed->ShowQrCode(firstArgument);
   } else if (command == "permission") {
-    _phone.Permissions->Answer(value, line.Text(1, "an answer") == "granted");
+    _phone.Permissions->SetPermissionAnswer(firstArgument, line.Text(1, "an answer") == "granted");
   } else if (command == "credential") {
-    _phone.Credential->Answer(static_cast<int>(line.Number(0, "a result")));
+    _phone.Credential->SetCredentialResult(static_cast<int>(line.NumberArgument(0, "a result")));
   } else if (command == "network") {
-    _phone.System->SetNetwork(value == "up");
+    _phone.System->SetNetworkReachable(firstArgument == "up");
   } else if (command == "clock") {
-    _phone.Time->Set(line.Number(0, "AHEAD"), line.NumberOr(1, 0, "LOST-A-DAY"));
+    _phone.Time->SetSecondsAhead(line.NumberArgument(0, "AHEAD"), line.NumberArgumentOr(1, 0, "LOST-A-DAY"));
   } else if (command == "app") {
-    if (value == "kill") {
+    if (firstArgument == "kill") {
       std::_Exit(EXIT_SUCCESS);  // without notifying the application
-    } else if (value == "quit") {
+    } else if (firstArgument == "quit") {
       _phone.System->Quit();
-      _completedCommandCount = _lines.size();  // quitting ends the script
+      _completedCommandCount = _scriptLines.size();  // the script ends too, without an error
     } else {
-      Engine::Current().NotifyPause(value == "pause");
+      Engine::Current().NotifyPause(firstArgument == "pause");
     }
   } else if (command == "ar") {
-    if (value == "new-origin") {
+    if (firstArgument == "new-origin") {
       _phone.Ar->ChangeOrigin();
     } else {
-      const auto reason = ParseEnum<ArNotTrackingReason>(value == "lost" ? "InsufficientFeatures" : value);
-      _phone.Ar->Lose(reason.value_or(ArNotTrackingReason::None));
+      const auto trackingLossReason =
+          ParseEnum<ArNotTrackingReason>(firstArgument == "lost" ? "InsufficientFeatures" : firstArgument);
+      _phone.Ar->SetTrackingLoss(trackingLossReason.value_or(ArNotTrackingReason::None));
     }
   } else if (command == "pose") {
-    const auto number = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
-    const auto roll = static_cast<float>(line.NumberOr(5, 0, "a number"));
-    _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4), roll});
+    const auto readNumber = [&](std::size_t i) { return static_cast<float>(line.NumberArgument(i, "a number")); };
+    const auto roll = static_cast<float>(line.NumberArgumentOr(5, 0, "a number"));
+    _phone.Walk->PlacePhone({{readNumber(0), readNumber(1), readNumber(2)}, readNumber(3), readNumber(4), roll});
   } else if (command == "walk") {
-    _phone.Walk->Resume();
+    _phone.Walk->ResumeScenarioWalk();
   } else if (command == "receivers") {
-    _phone.Walk->LeaveReceivers(value == "left");
+    _phone.Walk->SetReceiversLeftBehind(firstArgument == "left");
   }
   co_yield NextFrame{};
 }
 
-Routine Script::Screenshot(FileLine line) {
-  _wantsPicture = true;
+Routine Script::SaveScreenshot(FileLine line) {
+  _wantsFramePicture = true;
   co_yield NextFrame{};
-  _wantsPicture = false;
-  if (_picture)
-    ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
+  _wantsFramePicture = false;
+  if (_framePicture)
+    ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_framePicture, {})));
   else
-    WriteLog(LogKind::Warning, line.Place() + ": no picture, because this computer cannot draw.");
+    WriteLog(LogKind::Warning, line.FileAndLine() + ": no picture, because this computer cannot draw.");
 }
 
-Routine Script::Dump(FileLine line) {
+Routine Script::SaveSceneDump(FileLine line) {
   ReplaceFile(_outputFolder / line.Text(0, "a file name"), DumpScene());
   co_yield NextFrame{};
 }

@@ -3,11 +3,12 @@
 //   wait 2.5                       seconds on the application's clock
 //   wait-log "text" 60             waits for a log entry with this text, after the previous match. Fails after 60 s
 //   tap /Path/Of/Object            fails if something covers the object
-//   scroll-to /Path/Of/Object      scrolls the list that contains the object
+//   scroll-to /Path/Of/Object      scrolls the object's list until the object is at the top, or as near as possible
 //   tap-at X Y
 //   tap-both X1 Y1 X2 Y2           two touches at once
-//   tap-any NUMBER ANOTHER         presses one of the widgets that can be pressed now, or two at once. Any number works
-//   leave /Path/Of/Object "Close"  presses the first of these buttons that it finds, until nothing covers the object
+//   tap-any NUMBER ANOTHER         taps one of the widgets that can be pressed now, or two at once if ANOTHER is given.
+//                                  The numbers choose the widgets, and may be larger than the number of widgets
+//   leave /Path/Of/Object "Close"  presses buttons with these names until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
 //   pinch X Y FROM TO SECONDS      round a position. FROM and TO are the distances between the two touches
@@ -19,19 +20,19 @@
 //   keyboard 900                   the soft keyboard's height in pixels, or hidden: the user closes it
 //   link "scheme://…"              a deep link arrives
 //   qr "text"                      shows a QR code to the camera. qr "" removes it
-//   permission CAMERA denied       granted | denied: the answer to the next request
+//   permission CAMERA denied       granted | denied: the answer to further requests. A denial revokes the permission
 //   credential -1                  the result of the lock screen. -1 is success
 //   network down                   up | down
-//   demo "fail?path=/tags&lost=1"  switches a fault of the demo server on, see DemoServer.h. The network must be up
+//   demo "fail?path=/tags&lost=1"  changes the demo server, here by a fault: see DemoServer.h. The network must be up
 //   clock 3600 2.5                 sets the phone's clock 3600 s ahead of the true time. Then it loses 2.5 s per day
-//   app pause                      pause | resume | quit | kill, which ends the process at once and is the last command
+//   app pause                      pause | resume | quit | kill. Only kill ends the process at once, and must be last
 //   ar lost                        tracking | lost, or a reason: Initializing | Relocalizing | InsufficientLight |
 //                                  InsufficientFeatures | ExcessiveMotion | Unsupported. Or new-origin, as after a
 //                                  phone call: tracking continues as if the phone had not moved since tracking was lost
-//   pose X Y Z YAW PITCH ROLL      moves the phone at once: metres, then degrees. ROLL is optional
-//   go X Z                         walks there, and keeps the heading
-//   walk                           returns to the scenario's walk
-//   receivers left                 left | taken: receivers outside the phone stay in the van, or move with the user
+//   pose X Y Z YAW PITCH ROLL      moves the phone at once: metres east, up and north, then degrees. ROLL is optional
+//   go X Z                         walks to this position, in metres east and north, and keeps the heading
+//   walk                           moves the phone to where the scenario's walk would be now, and follows it again
+//   receivers left                 left | taken: receivers outside the phone stay where they are, or move with the user
 //   screenshot NAME.png
 //   dump NAME.json                 the scene's objects: path, active, placement, pixel rectangle, text
 //
@@ -60,79 +61,81 @@ namespace plom {
 
 // A command that the program using Script adds to the built-in ones.
 struct ScriptCommand {
-  std::string Usage;  // name and arguments: a "text" in quotes, all others are numbers
+  std::string Usage;  // such as: expect-depth "name" METRES. Arguments without quotes are numbers
   std::function<void(SimulatedPhone&, const FileLine&)> Run;
 };
 
 class Script {
  public:
-  // Checks all lines. Throws FileLineError for an invalid one. The server's address is needed for the command "demo".
+  // Reads and checks all lines. Throws FileLineError for an invalid line. Only the command "demo" needs the server's
+  // address.
   Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
          std::vector<ScriptCommand> programCommands = {}, std::string serverUrl = {});
 
   // Returns all commands with their arguments, one per line.
   static std::string Usage(const std::vector<ScriptCommand>& programCommands);
 
-  // Call it once per frame. Returns false after the script's end. Throws FileLineError if a command fails.
+  // Runs the script for one frame. Returns false after the script's end. Throws FileLineError if a command fails.
   bool Step();
   // Throws FileLineError if the application has ended before the script.
-  void CheckEnd() const;
+  void ThrowIfNotCompleted() const;
 
-  // If true, pass a picture of the next frame to TakePicture().
-  bool WantsPicture() const { return _wantsPicture; }
-  void TakePicture(Image picture) { _picture = std::move(picture); }
+  // If true, pass a picture of the next frame to SetFramePicture().
+  bool WantsFramePicture() const { return _wantsFramePicture; }
+  void SetFramePicture(Image picture) { _framePicture = std::move(picture); }
 
  private:
   struct Command;
-  static const std::vector<Command>& Commands();
-  static const Command& Find(const FileLine& line);
-  static void Check(const FileLine& line);
+  static const std::vector<Command>& BuiltInCommands();
+  static const Command& FindBuiltInCommand(const FileLine& line);
+  static void CheckLine(const FileLine& line);
   const ScriptCommand* FindProgramCommand(const FileLine& line) const;  // or null
-  static Routine Run(Script* script);
-  static bool StepCommand(Routine& command, const FileLine& line);
+  static Routine RunCommands(Script* script);
+  static bool StepCommand(Routine& commandRoutine, const FileLine& line);
 
-  float PixelsPerScriptPixel() const;  // size of one pixel of the script on this phone
-  Vector2 PositionAt(const FileLine& line, std::size_t first) const;
+  float PixelsPerScriptPixel() const;  // converts pixels in scripts to pixels of this phone
+  Vector2 ReadScreenPosition(const FileLine& line, std::size_t firstArgument) const;
 
   Routine RunProgramCommand(FileLine line);
   Routine Wait(FileLine line);
-  Routine WaitLog(FileLine line);
-  Routine Tap(FileLine line);
-  Routine ScrollTo(FileLine line);
-  Routine TapAt(FileLine line);
-  Routine TapBoth(FileLine line);
-  Routine TapAny(FileLine line);
-  Routine Leave(FileLine line);
-  Routine Touch(Vector2 position);
-  Routine Touch(Vector2 first, Vector2 second);
+  Routine WaitForLogEntry(FileLine line);
+  Routine TapObject(FileLine line);
+  Routine ScrollToObject(FileLine line);
+  Routine TapPosition(FileLine line);
+  Routine TapTwoPositions(FileLine line);
+  Routine TapPressableWidgets(FileLine line);
+  Routine UncoverObject(FileLine line);
+  Routine TapScreen(Vector2 position);
+  Routine TapScreen(Vector2 firstPosition, Vector2 secondPosition);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);
-  Routine Turn(FileLine line);
-  Routine Go(FileLine line);
+  Routine TurnTwoTouches(FileLine line);
+  Routine WalkTo(FileLine line);
   // Moves two touches on opposite sides of a centre. offsetAt() gets the elapsed part of the time, from 0 to 1, and
   // returns the offset of the second touch from the centre.
-  Routine MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt);
-  Routine Type(FileLine line);
-  Routine Keys(FileLine line);
-  Routine Clear(FileLine line);
-  Routine Demo(FileLine line);
-  Routine Set(FileLine line);
-  Routine Screenshot(FileLine line);
-  Routine Dump(FileLine line);
+  Routine MoveTwoTouches(Vector2 centre, double durationSeconds, std::function<Vector2(float elapsedRatio)> offsetAt);
+  Routine TypeText(FileLine line);
+  Routine PressKeys(FileLine line);
+  Routine ClearFocusedField(FileLine line);
+  Routine CallDemoServer(FileLine line);
+  Routine SetPhoneState(FileLine line);
+  Routine SaveScreenshot(FileLine line);
+  Routine SaveSceneDump(FileLine line);
 
   SimulatedPhone& _phone;
   std::filesystem::path _outputFolder;
   std::vector<ScriptCommand> _programCommands;
   std::string _serverUrl;
-  std::vector<FileLine> _lines;
+  std::vector<FileLine> _scriptLines;
   std::size_t _completedCommandCount = 0;
-  bool _wantsPicture = false;
-  std::optional<Image> _picture;
+  bool _wantsFramePicture = false;
+  std::optional<Image> _framePicture;
   std::mutex _logMutex;
-  int _remainingLogWaits = 0;           // number of wait-log commands that are not completed
-  std::deque<std::string> _logEntries;  // entries since the last match. Not filled after the last wait-log
-  std::string _lastError;
+  int _remainingLogWaits = 0;  // number of wait-log commands that are not completed
+  // Entries after the last match of a wait-log command. Stays empty after the last of these commands.
+  std::deque<std::string> _logEntries;
+  std::string _lastLoggedError;
   Subscription _logSubscription;
   Routine _scriptRoutine;
 };

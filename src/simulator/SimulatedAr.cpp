@@ -7,13 +7,13 @@
 namespace plom {
 namespace {
 
-constexpr double SECONDS_TO_TRACK = 1;
-constexpr double SECONDS_TO_GROUND = 1.5;
-constexpr float GROUND_GROWTH = 2;                              // metres per second
-constexpr float MIN_GROUND_REACH = 1.5f, MAX_GROUND_REACH = 6;  // metres to each side
-constexpr float FIELD_OF_VIEW = 60;                             // degrees, along the longer side of the screen
+constexpr double SECONDS_TO_START_TRACKING = 1;
+constexpr double SECONDS_TO_DETECT_GROUND = 1.5;
+constexpr float GROUND_RADIUS_GROWTH = 2;                         // metres per second
+constexpr float MIN_GROUND_RADIUS = 1.5f, MAX_GROUND_RADIUS = 6;  // metres from the phone
+constexpr float FIELD_OF_VIEW = 60;                               // degrees, along the longer side of the screen
 
-ArTrackingState StateFor(ArNotTrackingReason reason) {
+ArTrackingState TrackingStateFor(ArNotTrackingReason reason) {
   switch (reason) {
     case ArNotTrackingReason::None: return ArTrackingState::SessionTracking;
     case ArNotTrackingReason::Initializing: return ArTrackingState::SessionInitializing;
@@ -30,10 +30,11 @@ SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IP
       _permissions(std::move(permissions)),
       _detectedPlanes(scenario),
       _scannedGround(scenario) {
-  if (const FileLine* drift = scenario.Line("ar-drift")) {
-    _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
-    _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
-    _driftUpMetres = static_cast<float>(drift->NumberOr(2, 0, "metres of drift upwards for each metre"));
+  if (const FileLine* driftLine = scenario.FindLastLine("ar-drift")) {
+    _driftMetresPerMetre = static_cast<float>(driftLine->NumberArgument(0, "metres of drift for each metre"));
+    _driftDegreesPerMetre = static_cast<float>(driftLine->NumberArgumentOr(1, 0, "degrees of drift for each metre"));
+    _upwardDriftPerMetre =
+        static_cast<float>(driftLine->NumberArgumentOr(2, 0, "metres of drift upwards for each metre"));
   }
 }
 
@@ -50,33 +51,33 @@ void SimulatedAr::Stop() {
 }
 
 void SimulatedAr::Reset() {
-  _trackingSince = 0;
-  _reportedPlanes.clear();
-  _detectedPlanes.ClearGround();
-  _pose = {};
+  _trackingStartsAt = 0;
+  _reportedPlaneIds.clear();
+  _detectedPlanes.ClearGroundPatches();
+  _trackedPose = {};
   if (_isSessionStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
 
 void SimulatedAr::FailRelocalisation() {
-  _lossReason = ArNotTrackingReason::None;
-  if (_estimatedPose) _pose.Position = _estimatedPose->Position;
-  _lastTrackedPose = _walk->Now();
+  _trackingLossReason = ArNotTrackingReason::None;
+  if (_estimatedPose) _trackedPose.Position = _estimatedPose->Position;
+  _lastTrackedTruePose = _walk->CurrentPose();
 }
 
 void SimulatedAr::ChangeOrigin() {
-  const float heading = _lastTrackedPose.HeadingDegrees;
+  const float lastTrackedHeading = _lastTrackedTruePose.HeadingDegrees;
   FailRelocalisation();
-  if (_trackingSince == 0) return;  // tracking has not started yet
-  if (LostPoseMode == LostPose::Held) _frameYaw += heading - _lastTrackedPose.HeadingDegrees;
-  _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
-  _reportedPlanes.clear();
-  _detectedPlanes.ClearGround();
+  if (_trackingStartsAt == 0) return;  // tracking has not started yet
+  if (LostPoseMode == LostPose::Frozen) _streetToArYaw += lastTrackedHeading - _lastTrackedTruePose.HeadingDegrees;
+  _trackingStartsAt = CurrentClock().FrameStartedAt() + SECONDS_TO_START_TRACKING;
+  _reportedPlaneIds.clear();
+  _detectedPlanes.ClearGroundPatches();
   OriginChanged.Invoke();
 }
 
-void SimulatedAr::SetMeshing(bool enabled) {
-  if (enabled && !_makesMeshes) _scannedGround.Clear();
-  _makesMeshes = enabled;
+void SimulatedAr::SetMeshingEnabled(bool enabled) {
+  if (enabled && !_isMeshingEnabled) _scannedGround.Clear();
+  _isMeshingEnabled = enabled;
 }
 
 void SimulatedAr::SetState(ArTrackingState state, ArNotTrackingReason reason) {
@@ -88,100 +89,111 @@ void SimulatedAr::SetState(ArTrackingState state, ArNotTrackingReason reason) {
 
 void SimulatedAr::Update() {
   if (!_isSessionStarted || !_permissions->IsGranted("CAMERA")) return;
-  const double now = CurrentClock().FrameSeconds();
-  const TruePose truePose = _walk->Now();
+  const double now = CurrentClock().FrameStartedAt();
+  const TruePose truePose = _walk->CurrentPose();
   if (_vehicleFloorHeight)
     _detectedPlanes.SetVehicleFloor(Vector3(truePose.Position.x, *_vehicleFloorHeight, truePose.Position.z));
-  if (_trackingSince == 0) {
-    _lastTrackedPose = truePose;
-    _frameYaw = -truePose.HeadingDegrees;
-    _trackingSince = now + SECONDS_TO_TRACK;
+  if (_trackingStartsAt == 0) {
+    _lastTrackedTruePose = truePose;
+    _streetToArYaw = -truePose.HeadingDegrees;
+    _trackingStartsAt = now + SECONDS_TO_START_TRACKING;
   }
-  const bool isLost = _lossReason != ArNotTrackingReason::None;
-  const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lossReason;
-  SetState(StateFor(reason), reason);
-  if (isLost) return EstimatePose(truePose);
+  const bool isTrackingLost = _trackingLossReason != ArNotTrackingReason::None;
+  const ArNotTrackingReason notTrackingReason =
+      !isTrackingLost && now < _trackingStartsAt ? ArNotTrackingReason::Initializing : _trackingLossReason;
+  SetState(TrackingStateFor(notTrackingReason), notTrackingReason);
+  if (isTrackingLost) return UpdateEstimatedPose(truePose);
   _estimatedPose.reset();
-  // Adds this step and its drift to the pose. The frame of reference starts at the phone: level, with its heading.
-  const Vector3 step =
-      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
-  const float metres = glm::length(step);
-  _lastTrackedPose = truePose;
-  _frameYaw += _driftDegrees * metres;
-  const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
-  _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUpMetres, 0) * metres;
-  _pose.Rotation = toFrame * truePose.Rotation();
-  _detectedPlanes.ScanFrom(truePose);
+  // Adds the movement since the last tracked frame to the pose, and tracking's drift. Tracking's origin and forward
+  // direction are those of the phone when tracking started, but its up direction is vertical.
+  const Vector3 trueMovement =
+      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
+  const float movedMetres = glm::length(trueMovement);
+  _lastTrackedTruePose = truePose;
+  _streetToArYaw += _driftDegreesPerMetre * movedMetres;
+  const Quaternion streetToArRotation = FromEuler({0, _streetToArYaw, 0});
+  _trackedPose.Position +=
+      streetToArRotation * trueMovement + Vector3(_driftMetresPerMetre, _upwardDriftPerMetre, 0) * movedMetres;
+  _trackedPose.Rotation = streetToArRotation * truePose.Rotation();
+  _detectedPlanes.DetectGroundPatchesFrom(truePose);
   std::vector<Guid> planeIds;
   for (const ArPlane& plane : Planes()) planeIds.push_back(plane.Id);
-  if (planeIds != _reportedPlanes) {
-    _reportedPlanes = std::move(planeIds);
+  if (planeIds != _reportedPlaneIds) {
+    _reportedPlaneIds = std::move(planeIds);
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scannedGround.ScanFrom(truePose.Position))
+  if (_isMeshingEnabled && _state == ArTrackingState::SessionTracking &&
+      _scannedGround.ScanGroundFrom(truePose.Position))
     MeshesChanged.Invoke();
 }
 
-void SimulatedAr::EstimatePose(const TruePose& truePose) {
-  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // metres until the estimate stops; estimated / true distance
-  if (LostPoseMode == LostPose::Held) return;
-  const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
-  _estimatedPose = {_pose.Position, toFrame * truePose.Rotation()};
-  if (LostPoseMode == LostPose::Turned) return;
-  const Vector3 step =
-      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
-  const float metres = glm::length(step);
-  if (metres > 0) _estimatedPose->Position += toFrame * step * (OVERESTIMATE * std::min(1.0f, MAX_DISTANCE / metres));
+void SimulatedAr::UpdateEstimatedPose(const TruePose& truePose) {
+  constexpr float MAX_ESTIMATED_METRES = 3, OVERESTIMATE_RATIO = 1.2f;
+  if (LostPoseMode == LostPose::Frozen) return;
+  const Quaternion streetToArRotation = FromEuler({0, _streetToArYaw, 0});
+  _estimatedPose = {_trackedPose.Position, streetToArRotation * truePose.Rotation()};
+  if (LostPoseMode == LostPose::RotationOnly) return;
+  const Vector3 movementSinceLoss =
+      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
+  const float metresSinceLoss = glm::length(movementSinceLoss);
+  if (metresSinceLoss > 0)
+    _estimatedPose->Position += streetToArRotation * movementSinceLoss *
+                                (OVERESTIMATE_RATIO * std::min(1.0f, MAX_ESTIMATED_METRES / metresSinceLoss));
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
-  const float longSide = std::tan(glm::radians(FIELD_OF_VIEW) / 2);
-  const float vertical = aspect < 1 ? longSide : longSide / aspect;
-  return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
+  const float longSideTangent = std::tan(glm::radians(FIELD_OF_VIEW) / 2);
+  const float verticalTangent = aspect < 1 ? longSideTangent : longSideTangent / aspect;
+  return glm::perspectiveLH_NO(2 * std::atan(verticalTangent), aspect, nearMetres, farMetres);
 }
 
-// Returns the height of the ground below the phone. It never drifts, as tracking always detects the ground again.
-float SimulatedAr::GroundHeight() const { return _pose.Position.y - _lastTrackedPose.Position.y; }
+// Returns the height of the ground below the phone. The ground drifts up and down with the phone's pose: tracking
+// always measures the distance between them correctly.
+float SimulatedAr::GroundHeight() const { return _trackedPose.Position.y - _lastTrackedTruePose.Position.y; }
 
 std::vector<ArPlane> SimulatedAr::Planes() const {
-  const double secondsSinceDetection = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;
-  if (!_findsPlanes || _trackingSince == 0 || secondsSinceDetection < 0) return {};
-  const float reach =
-      std::min(MIN_GROUND_REACH + GROUND_GROWTH * static_cast<float>(secondsSinceDetection), MAX_GROUND_REACH);
-  std::vector<ArPlane> planes = _detectedPlanes.GroundNear(_lastTrackedPose.Position, reach, _walk->Ground());
-  std::ranges::move(_detectedPlanes.Near(_lastTrackedPose.Position), std::back_inserter(planes));
-  const Quaternion toFrame = _pose.Rotation * glm::inverse(_lastTrackedPose.Rotation());
-  const Vector3 phone = _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
+  const double secondsSinceGroundDetection =
+      CurrentClock().FrameStartedAt() - _trackingStartsAt - SECONDS_TO_DETECT_GROUND;
+  if (!_isPlaneDetectionEnabled || _trackingStartsAt == 0 || secondsSinceGroundDetection < 0) return {};
+  const float groundRadius = std::min(
+      MIN_GROUND_RADIUS + GROUND_RADIUS_GROWTH * static_cast<float>(secondsSinceGroundDetection), MAX_GROUND_RADIUS);
+  std::vector<ArPlane> planes =
+      _detectedPlanes.GroundPatchesNear(_lastTrackedTruePose.Position, groundRadius, _walk->Ground());
+  std::ranges::move(_detectedPlanes.ObjectPlanesNear(_lastTrackedTruePose.Position), std::back_inserter(planes));
+  const Quaternion streetToArRotation = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
+  const Vector3 truePhonePosition = _walk->WithHeightAboveOrigin(_lastTrackedTruePose.Position);
   for (ArPlane& plane : planes) {
-    plane.Centre.Position = _pose.Position + toFrame * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - phone);
-    plane.Centre.Rotation = toFrame * plane.Centre.Rotation;
+    plane.Centre.Position =
+        _trackedPose.Position +
+        streetToArRotation * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - truePhonePosition);
+    plane.Centre.Rotation = streetToArRotation * plane.Centre.Rotation;
   }
   return planes;
 }
 
 std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
   if (_state != ArTrackingState::SessionTracking) return {};
-  ArPointCloud cloud{_pointCloudId, {}};
+  ArPointCloud pointCloud{_pointCloudId, {}};
   constexpr int POINTS_PER_SIDE = 10;
   for (int i = 0; i < POINTS_PER_SIDE * POINTS_PER_SIDE; ++i)
-    cloud.Points.emplace_back(_pose.Position.x + i % POINTS_PER_SIDE * 0.7f - 3, GroundHeight(),
-                              _pose.Position.z + i / POINTS_PER_SIDE * 0.7f - 3);
-  return {cloud};
+    pointCloud.Points.emplace_back(_trackedPose.Position.x + i % POINTS_PER_SIDE * 0.7f - 3, GroundHeight(),
+                                   _trackedPose.Position.z + i / POINTS_PER_SIDE * 0.7f - 3);
+  return {pointCloud};
 }
 
 std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
-  ArMeshChunk mesh = _makesMeshes ? _scannedGround.Mesh() : ArMeshChunk();
+  ArMeshChunk mesh = _isMeshingEnabled ? _scannedGround.Mesh() : ArMeshChunk();
   if (mesh.Positions.empty()) return {};
-  const Quaternion toFrame = _pose.Rotation * glm::inverse(_lastTrackedPose.Rotation());
+  const Quaternion streetToArRotation = _trackedPose.Rotation * glm::inverse(_lastTrackedTruePose.Rotation());
   for (glm::vec3& position : mesh.Positions)
-    position = _pose.Position + toFrame * (position - _lastTrackedPose.Position);
+    position = _trackedPose.Position + streetToArRotation * (position - _lastTrackedTruePose.Position);
   return {std::move(mesh)};
 }
 
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {
   std::vector<ArHit> hits;
   for (const ArPlane& plane : Planes())
-    if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
+    if (const auto hit = CastRayAtPlane(plane, origin, glm::normalize(direction)))
       if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
   _detectedPlanes.RemoveHiddenHits(hits);

@@ -12,9 +12,9 @@
 
 namespace plom {
 
-// How the phone changes its pose while tracking is lost: not at all (Held), by its gyroscope only (Turned), or also by
-// an estimate of the position for some metres (Guessed).
-enum class LostPose { Held, Turned, Guessed };
+// How the phone's reported pose changes while tracking is lost: not at all (Frozen), by the gyroscope only
+// (RotationOnly), or also by an estimate of the position for some metres (Estimated).
+enum class LostPose { Frozen, RotationOnly, Estimated };
 
 class SimulatedAr : public IArSession {
  public:
@@ -25,11 +25,11 @@ class SimulatedAr : public IArSession {
   void Reset() override;
   ArTrackingState State() const override { return _state; }
   ArNotTrackingReason NotTrackingReason() const override { return _notTrackingReason; }
-  Pose CameraPose() const override { return _estimatedPose.value_or(_pose); }
+  Pose CameraPose() const override { return _estimatedPose.value_or(_trackedPose); }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
-  void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
+  void SetPlaneDetectionEnabled(bool enabled) override { _isPlaneDetectionEnabled = enabled; }
   bool IsMeshingSupported() const override { return true; }
-  void SetMeshing(bool enabled) override;
+  void SetMeshingEnabled(bool enabled) override;
   std::vector<ArPlane> Planes() const override;
   std::vector<ArPointCloud> PointClouds() const override;
   std::vector<ArMeshChunk> Meshes() const override;
@@ -37,14 +37,16 @@ class SimulatedAr : public IArSession {
 
   // Call it once per frame.
   void Update();
-  // Loses tracking for this reason. With None, tracking works again, and the pose is right as if it had never stopped.
-  void Lose(ArNotTrackingReason reason) { _lossReason = reason; }
-  LostPose LostPoseMode = LostPose::Held;
-  // Simulates the end of a phone call or of sleep: tracking continues from its last pose, as if the phone had rested.
+  // Loses tracking for this reason. With None, tracking works again, and reports the same pose as without an
+  // interruption.
+  void SetTrackingLoss(ArNotTrackingReason reason) { _trackingLossReason = reason; }
+  LostPose LostPoseMode = LostPose::Frozen;
+  // Simulates the end of a phone call or of sleep: tracking starts again, but has missed how the phone moved meanwhile.
+  // The reported position and heading continue from their last values, so the origin is at another place.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
-  void Jump(const Vector3& jump) { _pose.Position += jump; }
-  // Tracking works again, but does not recognise its surroundings. It continues from the pose that the phone estimated.
+  void JumpPositionBy(const Vector3& jump) { _trackedPose.Position += jump; }
+  // Tracking works again, but does not recognise its surroundings. The position continues from its last reported value.
   void FailRelocalisation();
   // The user stands on the floor of a vehicle, at this height above the ground. The vehicle moves with the user. After
   // LeaveVehicle() it stays where it is, until RemoveVehicle().
@@ -54,23 +56,23 @@ class SimulatedAr : public IArSession {
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
-  void EstimatePose(const TruePose& truePose);
+  void UpdateEstimatedPose(const TruePose& truePose);
   float GroundHeight() const;  // in tracking's frame of reference
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
-  mutable DetectedPlanes _detectedPlanes;  // mutable, because it stores the ground that was detected
+  mutable DetectedPlanes _detectedPlanes;  // mutable, because Planes() adds the detected ground
   ScannedGround _scannedGround;
-  float _driftMetres = 0, _driftDegrees = 0, _driftUpMetres = 0;  // for each metre walked
+  float _driftMetresPerMetre = 0, _driftDegreesPerMetre = 0, _upwardDriftPerMetre = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
-  ArNotTrackingReason _notTrackingReason = ArNotTrackingReason::None, _lossReason = ArNotTrackingReason::None;
-  bool _isSessionStarted = false, _findsPlanes = true, _makesMeshes = false;
-  TruePose _lastTrackedPose;
-  float _frameYaw = 0;  // rotation of the frame of reference, in degrees
-  double _trackingSince = 0;
+  ArNotTrackingReason _notTrackingReason = ArNotTrackingReason::None, _trackingLossReason = ArNotTrackingReason::None;
+  bool _isSessionStarted = false, _isPlaneDetectionEnabled = true, _isMeshingEnabled = false;
+  TruePose _lastTrackedTruePose;
+  float _streetToArYaw = 0;      // degrees. Converts directions in the street to tracking's frame of reference
+  double _trackingStartsAt = 0;  // monotonic seconds. 0 until Update() starts the tracking
   std::optional<float> _vehicleFloorHeight;
-  std::vector<Guid> _reportedPlanes;
-  Pose _pose;
+  std::vector<Guid> _reportedPlaneIds;
+  Pose _trackedPose;
   std::optional<Pose> _estimatedPose;
   Guid _pointCloudId = Guid::New();
 };

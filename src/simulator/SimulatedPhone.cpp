@@ -8,13 +8,13 @@ namespace plom {
 
 SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
                                bool hasDisplay)
-    : Site(scenario),
+    : SiteScenario(scenario),
       Time(std::make_shared<PhoneClock>()),
       Walk(std::make_shared<SimulatedWalk>(scenario)),
       Permissions(std::make_shared<SimulatedPermissions>()),
       Credential(std::make_shared<SimulatedCredential>()),
       System(std::make_shared<SimulatedSystem>(dataFolder, hasDisplay)),
-      Links(std::make_shared<SimulatedLinks>(std::move(startLink))),
+      DeepLinks(std::make_shared<SimulatedLinks>(std::move(startLink))),
       Screen(std::make_shared<SimulatedScreen>(scenario)),
       Touches(std::make_shared<SimulatedTouches>()),
       Ar(std::make_shared<SimulatedAr>(Walk, Permissions, scenario)),
@@ -28,9 +28,9 @@ void SimulatedPhone::Install(bool hasSpeaker) {
                    .Speaker = std::make_shared<SimulatedSpeaker>(hasSpeaker),
                    .VideoRecorder = std::make_shared<Mp4Recorder>(),
                    .Permissions = Permissions,
-                   .Credential = Credential,
+                   .DeviceCredential = Credential,
                    .KeyStore = std::make_shared<FileKeyStore>(System->DataFolder() / "keys"),
-                   .DeepLinks = Links,
+                   .DeepLinks = DeepLinks,
                    .System = System,
                    .Screen = Screen,
                    .Touches = Touches});
@@ -39,7 +39,7 @@ void SimulatedPhone::Install(bool hasSpeaker) {
 void SimulatedPhone::Update() {
   Touches->BeginFrame();
   Ar->Update();
-  for (const auto& update : Sensors) update();
+  for (const auto& updateSensor : SensorUpdates) updateSensor();
 }
 
 }  // namespace plom

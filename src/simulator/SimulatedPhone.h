@@ -21,20 +21,20 @@ struct SimulatedPhone {
   SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
                  bool hasDisplay);
 
-  // Makes it the phone of the application.
+  // Makes this phone and its clock available to the application, as CurrentPhone() and CurrentClock().
   void Install(bool hasSpeaker);
-  // Call it once per frame, before everything else.
+  // Call it at the start of each frame.
   void Update();
-  // Updates further sensors, once per frame.
-  std::vector<std::function<void()>> Sensors;
+  // Functions that Update() calls once per frame for further sensors.
+  std::vector<std::function<void()>> SensorUpdates;
 
-  const Scenario Site;
+  const Scenario SiteScenario;
   const std::shared_ptr<PhoneClock> Time;
   const std::shared_ptr<SimulatedWalk> Walk;
   const std::shared_ptr<SimulatedPermissions> Permissions;
   const std::shared_ptr<SimulatedCredential> Credential;
   const std::shared_ptr<SimulatedSystem> System;
-  const std::shared_ptr<SimulatedLinks> Links;
+  const std::shared_ptr<SimulatedLinks> DeepLinks;
   const std::shared_ptr<SimulatedScreen> Screen;
   const std::shared_ptr<SimulatedTouches> Touches;
   const std::shared_ptr<SimulatedAr> Ar;

@@ -16,12 +16,14 @@ bool IsLandscape(ScreenOrientation orientation) {
 }  // namespace
 
 SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
-  if (const FileLine* screen = scenario.Line("screen")) {
-    _portraitSize = {screen->Number(0, "a width in pixels"), screen->Number(1, "a height in pixels")};
-    _density = static_cast<float>(screen->NumberOr(2, _density, "a density"));
-    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
+  if (const FileLine* screenLine = scenario.FindLastLine("screen")) {
+    _portraitSize = {screenLine->NumberArgument(0, "a width in pixels"),
+                     screenLine->NumberArgument(1, "a height in pixels")};
+    _density = static_cast<float>(screenLine->NumberArgumentOr(2, _density, "a density"));
+    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0)
+      screenLine->ThrowError("expected numbers above 0.");
   }
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 glm::vec2 SimulatedScreen::Size() const {
@@ -29,48 +31,50 @@ glm::vec2 SimulatedScreen::Size() const {
 }
 
 PixelRectangle SimulatedScreen::SafeArea() const {
-  const glm::vec2 size = Size();
-  const float notch = StatusBarHeight();
+  const glm::vec2 screenSize = Size();
+  const float notchHeight = StatusBarHeight();
   switch (Orientation()) {
-    case ScreenOrientation::Portrait: return {0, 0, size.x, size.y - notch};
-    case ScreenOrientation::UpsideDown: return {0, notch, size.x, size.y - notch};
-    case ScreenOrientation::LandscapeLeft: return {notch, 0, size.x - notch, size.y};
-    case ScreenOrientation::LandscapeRight: return {0, 0, size.x - notch, size.y};
+    case ScreenOrientation::Portrait: return {0, 0, screenSize.x, screenSize.y - notchHeight};
+    case ScreenOrientation::UpsideDown: return {0, notchHeight, screenSize.x, screenSize.y - notchHeight};
+    case ScreenOrientation::LandscapeLeft: return {notchHeight, 0, screenSize.x - notchHeight, screenSize.y};
+    case ScreenOrientation::LandscapeRight: return {0, 0, screenSize.x - notchHeight, screenSize.y};
   }
   return {};
 }
 
-PixelRectangle SimulatedScreen::VisibleFrame() const {
-  const glm::vec2 size = Size();
-  const float bottom = std::max(KeyboardHeight(), NavigationBarHeight());
-  return {0, bottom, size.x, size.y - bottom - StatusBarHeight()};
+PixelRectangle SimulatedScreen::UncoveredArea() const {
+  const glm::vec2 screenSize = Size();
+  const float coveredHeight = std::max(KeyboardHeight(), NavigationBarHeight());
+  return {0, coveredHeight, screenSize.x, screenSize.y - coveredHeight - StatusBarHeight()};
 }
 
 void SimulatedScreen::LockOrientation(ScreenOrientation orientation) {
   _lockedOrientation = orientation;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 void SimulatedScreen::AllowEveryOrientation() {
   _lockedOrientation.reset();
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
-void SimulatedScreen::Hold(ScreenOrientation orientation) {
+void SimulatedScreen::SetHeldOrientation(ScreenOrientation orientation) {
   _heldOrientation = orientation;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
 void SimulatedScreen::SetPortraitSize(glm::vec2 pixels) {
   _density *= pixels.x / _portraitSize.x;
   _portraitSize = pixels;
-  ApplySize();
+  ApplySizeToGraphics();
 }
 
-void SimulatedScreen::ApplySize() const { SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y)); }
+void SimulatedScreen::ApplySizeToGraphics() const {
+  SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y));
+}
 
 void SimulatedScreen::ShowKeyboard(KeyboardKind) {
-  if (!_isKeyboardShown) _keyboardSince = CurrentClock().FrameSeconds();
+  if (!_isKeyboardShown) _keyboardShownAt = CurrentClock().FrameStartedAt();
   _isKeyboardShown = true;
 }
 
@@ -78,42 +82,47 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
-  const double visibleRatio = (CurrentClock().FrameSeconds() - _keyboardSince) / KEYBOARD_SLIDE_SECONDS;
-  const float height = _keyboardHeight.value_or(
+  const double visibleKeyboardRatio = (CurrentClock().FrameStartedAt() - _keyboardShownAt) / KEYBOARD_SLIDE_SECONDS;
+  const float fullKeyboardHeight = _chosenKeyboardHeight.value_or(
       Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
-  return height * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
+  return fullKeyboardHeight * static_cast<float>(std::clamp(visibleKeyboardRatio, 0.0, 1.0));
 }
 
-void SimulatedTouches::Put(int pointerId, TouchPhase phase, glm::vec2 position) {
+void SimulatedTouches::AddTouch(int pointerId, TouchPhase phase, glm::vec2 position) {
   _pendingTouches.push_back({pointerId, phase, position, position});
 }
 
 void SimulatedTouches::BeginFrame() {
-  const std::vector<Touch> previousTouches = std::exchange(_currentTouches, {});
+  const std::vector<Touch> touchesOfLastFrame = std::exchange(_currentTouches, {});
   std::vector<Touch> nextFrameTouches;
-  for (Touch touch : _pendingTouches) {
-    const auto isSame = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
-    const auto current = std::find_if(_currentTouches.begin(), _currentTouches.end(), isSame);
-    const bool continuesMove =
-        current != _currentTouches.end() && current->Phase == TouchPhase::Moved && touch.Phase == TouchPhase::Moved;
+  for (Touch pendingTouch : _pendingTouches) {
+    const auto hasSamePointerId = [&](const Touch& other) { return other.PointerId == pendingTouch.PointerId; };
+    const auto currentTouch = std::find_if(_currentTouches.begin(), _currentTouches.end(), hasSamePointerId);
+    const bool continuesMove = currentTouch != _currentTouches.end() && currentTouch->Phase == TouchPhase::Moved &&
+                               pendingTouch.Phase == TouchPhase::Moved;
     if (continuesMove) {
-      current->Position = touch.Position;
-    } else if (current != _currentTouches.end() ||
-               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), isSame)) {
-      nextFrameTouches.push_back(touch);
+      currentTouch->Position = pendingTouch.Position;
+    } else if (currentTouch != _currentTouches.end() ||
+               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), hasSamePointerId)) {
+      nextFrameTouches.push_back(pendingTouch);
     } else {
-      const auto previous = std::find_if(previousTouches.begin(), previousTouches.end(), isSame);
-      if (previous != previousTouches.end() && touch.Phase != TouchPhase::Began) touch.Previous = previous->Position;
-      _currentTouches.push_back(touch);
+      const auto touchOfLastFrame =
+          std::find_if(touchesOfLastFrame.begin(), touchesOfLastFrame.end(), hasSamePointerId);
+      if (touchOfLastFrame != touchesOfLastFrame.end() && pendingTouch.Phase != TouchPhase::Began)
+        pendingTouch.PreviousPosition = touchOfLastFrame->Position;
+      _currentTouches.push_back(pendingTouch);
     }
   }
   // A touch that has not changed since the last frame stays in the list, with the phase Still.
-  for (const Touch& previous : previousTouches) {
-    const bool hasEnded = previous.Phase == TouchPhase::Ended || previous.Phase == TouchPhase::Cancelled;
-    const bool isListed = std::any_of(_currentTouches.begin(), _currentTouches.end(),
-                                      [&](const Touch& touch) { return touch.PointerId == previous.PointerId; });
-    if (!hasEnded && !isListed)
-      _currentTouches.push_back({previous.PointerId, TouchPhase::Still, previous.Position, previous.Position});
+  for (const Touch& touchOfLastFrame : touchesOfLastFrame) {
+    const bool hasTouchEnded =
+        touchOfLastFrame.Phase == TouchPhase::Ended || touchOfLastFrame.Phase == TouchPhase::Cancelled;
+    const bool isInCurrentTouches =
+        std::any_of(_currentTouches.begin(), _currentTouches.end(),
+                    [&](const Touch& touch) { return touch.PointerId == touchOfLastFrame.PointerId; });
+    if (!hasTouchEnded && !isInCurrentTouches)
+      _currentTouches.push_back(
+          {touchOfLastFrame.PointerId, TouchPhase::Still, touchOfLastFrame.Position, touchOfLastFrame.Position});
   }
   _pendingTouches = std::move(nextFrameTouches);
   _currentKeys = std::exchange(_pendingKeys, {});

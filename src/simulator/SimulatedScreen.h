@@ -18,7 +18,7 @@ class SimulatedScreen : public IScreen {
   float Density() const override { return _density; }
   float StatusBarHeight() const override { return 24 * _density; }
   float NavigationBarHeight() const override { return 16 * _density; }
-  PixelRectangle VisibleFrame() const override;
+  PixelRectangle UncoveredArea() const override;
   ScreenOrientation Orientation() const override { return _lockedOrientation ? *_lockedOrientation : _heldOrientation; }
   ScreenOrientation HeldOrientation() const override { return _heldOrientation; }
   void LockOrientation(ScreenOrientation orientation) override;
@@ -28,22 +28,22 @@ class SimulatedScreen : public IScreen {
   bool IsKeyboardShown() const override { return _isKeyboardShown; }
   float KeyboardHeight() const override;
 
-  void Hold(ScreenOrientation orientation);
-  void SetKeyboardHeight(float pixels) { _keyboardHeight = pixels; }
+  void SetHeldOrientation(ScreenOrientation orientation);
+  void SetKeyboardHeight(float pixels) { _chosenKeyboardHeight = pixels; }
   // Sets the size in portrait, after a window was resized. The density changes too: it is the same phone, drawn larger
   // or smaller.
   void SetPortraitSize(glm::vec2 pixels);
 
  private:
-  void ApplySize() const;
+  void ApplySizeToGraphics() const;
 
   glm::vec2 _portraitSize{540, 1140};
   float _density = 1.5f;
   ScreenOrientation _heldOrientation = ScreenOrientation::Portrait;
   std::optional<ScreenOrientation> _lockedOrientation;
   bool _isKeyboardShown = false;
-  double _keyboardSince = 0;
-  std::optional<float> _keyboardHeight;  // in pixels. If empty, a ratio of the screen's height
+  double _keyboardShownAt = 0;
+  std::optional<float> _chosenKeyboardHeight;  // pixels. If empty, the height is a ratio of the screen's height
 };
 
 class SimulatedTouches : public ITouches {
@@ -52,8 +52,8 @@ class SimulatedTouches : public ITouches {
   const std::vector<KeyInput>& Keys() const override { return _currentKeys; }
   float WheelSteps() const override { return _currentWheelSteps; }
 
-  // Adds input, which arrives in the next frame. If a touch has several phases, each further one takes another frame.
-  void Put(int pointerId, TouchPhase phase, glm::vec2 position);
+  // Adds input for the next frame. If a touch changes its phase several times, each frame contains one of the phases.
+  void AddTouch(int pointerId, TouchPhase phase, glm::vec2 position);
   void Type(KeyInput key) { _pendingKeys.push_back(std::move(key)); }
   void TurnWheel(float wheelSteps) { _pendingWheelSteps += wheelSteps; }
   void BeginFrame();

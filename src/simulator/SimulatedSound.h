@@ -1,4 +1,4 @@
-// A microphone that records a tone, and a speaker. The speaker may be silent, but its sounds last as long.
+// A microphone that records a test tone, and a speaker. Sounds have their usual duration even if the speaker is silent.
 #pragma once
 
 #include <map>
@@ -20,14 +20,14 @@ class SimulatedMicrophone : public IMicrophone {
  private:
   std::shared_ptr<IPermissions> _permissions;
   int _samplesPerSecond = 0;
-  int _maximumSeconds = 0;
-  double _startSeconds = 0;
+  int _maxRecordingSeconds = 0;
+  double _recordingStartedAt = 0;
   std::int64_t _takenSampleCount = 0;
 };
 
 class SimulatedSpeaker : public ISpeaker {
  public:
-  explicit SimulatedSpeaker(bool isAudible) : _isAudible(isAudible) {}
+  explicit SimulatedSpeaker(bool isAudible) : _mustOpenSoundDevice(isAudible) {}
   ~SimulatedSpeaker() override;
   int Play(const SoundClip& clip, float volume, bool loop) override;
   bool IsPlaying(int playbackId) const override;
@@ -35,21 +35,21 @@ class SimulatedSpeaker : public ISpeaker {
   void Stop(int playbackId) override;
 
  private:
-  struct Sound {
+  struct Playback {
     SoundClip Clip;
     float Volume;
-    bool Loops;
-    double StartSeconds;
-    double NextSample = 0;  // position in the clip, in samples of one channel. Changed by the sound device's thread
+    bool IsLooping;
+    double StartedAt;
+    double NextSamplePosition = 0;  // in samples of one channel. Changed by the sound device's thread
 
-    void AddTo(float* samples, int count);
+    void MixInto(float* samples, int count);
   };
-  void OpenDevice();
+  void OpenSoundDevice();
 
-  bool _isAudible;
-  std::uint32_t _device = 0;
-  std::map<int, Sound> _sounds;  // changed only while the device is locked
-  int _nextId = 1;
+  bool _mustOpenSoundDevice;  // false for a silent speaker, and after the first sound
+  std::uint32_t _soundDevice = 0;
+  std::map<int, Playback> _playbacks;  // changed only while the device is locked
+  int _nextPlaybackId = 1;
 };
 
 }  // namespace plom

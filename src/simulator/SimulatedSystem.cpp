@@ -18,12 +18,12 @@ extern char** environ;
 namespace plom {
 
 void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
-  PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
-    const auto phone = weak.lock();
-    if (!phone) return;  // the phone was destroyed before the user's answer
-    const auto answer = phone->_permissionAnswers.find(permission);
-    const bool isGranted = answer == phone->_permissionAnswers.end() || answer->second;
-    if (isGranted) phone->_grantedPermissions.insert(permission);
+  PostToMainThread([weakPermissions = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
+    const auto permissions = weakPermissions.lock();
+    if (!permissions) return;  // the phone was destroyed before the user's answer
+    const auto permissionAnswer = permissions->_permissionAnswers.find(permission);
+    const bool isGranted = permissionAnswer == permissions->_permissionAnswers.end() || permissionAnswer->second;
+    if (isGranted) permissions->_grantedPermissions.insert(permission);
     WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
     onAnswer(isGranted);
   });
@@ -31,29 +31,30 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
 
 void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone: system settings opened"); }
 
-void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
-  const bool wasRefused = IsRefused(permission);
+void SimulatedPermissions::SetPermissionAnswer(const std::string& permission, bool isGranted) {
+  const bool wasRefused = IsPermissionRefused(permission);
   _permissionAnswers[permission] = isGranted;
   if (isGranted && wasRefused)
     _grantedPermissions.insert(permission);  // as if the user had changed it in the system settings
   if (!isGranted) _grantedPermissions.erase(permission);
 }
 
-bool SimulatedPermissions::IsRefused(const std::string& permission) const {
-  const auto answer = _permissionAnswers.find(permission);
-  return answer != _permissionAnswers.end() && !answer->second;
+bool SimulatedPermissions::IsPermissionRefused(const std::string& permission) const {
+  const auto permissionAnswer = _permissionAnswers.find(permission);
+  return permissionAnswer != _permissionAnswers.end() && !permissionAnswer->second;
 }
 
-void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,
-                                  std::function<void(int requestCode, int result)> onResult) {
-  PostToMainThread([requestCode, result = _result, onResult = std::move(onResult)] { onResult(requestCode, result); });
+void SimulatedCredential::RequestCredential(const std::string&, const std::string&, int requestCode,
+                                            std::function<void(int requestCode, int result)> onResult) {
+  PostToMainThread(
+      [requestCode, result = _credentialResult, onResult = std::move(onResult)] { onResult(requestCode, result); });
 }
 
 std::string FileKeyStore::Key(std::string_view name) {
   if (!IsPlainFileName(name)) throw std::invalid_argument("A key's name must be a plain word.");
-  const std::filesystem::path path = _keyFolder / name;
-  if (std::filesystem::exists(path)) {
-    std::string key = ReadFile(path);
+  const std::filesystem::path keyPath = _keyFolder / name;
+  if (std::filesystem::exists(keyPath)) {
+    std::string key = ReadFile(keyPath);
     if (key.size() != crypto_secretbox_KEYBYTES) throw std::runtime_error("The key store is damaged.");
     return key;
   }
@@ -62,7 +63,7 @@ std::string FileKeyStore::Key(std::string_view name) {
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
   randombytes_buf(key.data(), key.size());
-  ReplaceFile(path, key, Readers::Owner);
+  ReplaceFile(keyPath, key, Readers::Owner);
   return key;
 }
 
@@ -74,15 +75,15 @@ std::optional<std::string> SimulatedLinks::TakeStartLink() {
 SimulatedSystem::SimulatedSystem(std::filesystem::path dataFolder, bool hasDisplay)
     : _dataFolder(std::move(dataFolder)), _hasDisplay(hasDisplay) {
   std::filesystem::create_directories(_dataFolder);
-  const auto path = _dataFolder / "device-id";
-  if (!std::filesystem::exists(path)) ReplaceFile(path, Guid::New().Text());
-  _deviceId = ReadFile(path);
+  const auto deviceIdPath = _dataFolder / "device-id";
+  if (!std::filesystem::exists(deviceIdPath)) ReplaceFile(deviceIdPath, Guid::New().Text());
+  _deviceId = ReadFile(deviceIdPath);
 }
 
 std::string SimulatedSystem::OperatingSystem() const {
-  utsname name{};
-  uname(&name);
-  return std::string(name.sysname) + " " + name.release;
+  utsname systemName{};
+  uname(&systemName);
+  return std::string(systemName.sysname) + " " + systemName.release;
 }
 
 std::string SimulatedSystem::Language() const {
@@ -91,22 +92,22 @@ std::string SimulatedSystem::Language() const {
   return language.size() == 2 ? language : "en";
 }
 
-void SimulatedSystem::SetNetwork(bool isUp) {
+void SimulatedSystem::SetNetworkReachable(bool isUp) {
   _hasNetwork = isUp;
   SetHttpOffline(!isUp);
 }
 
 // Opens a web address. It is passed as a separate argument, so that no shell can run a part of it as a command.
 void SimulatedSystem::OpenBrowser(const std::string& address) {
-  const std::string lower = ToLowerInvariant(address);
-  if (!lower.starts_with("http://") && !lower.starts_with("https://"))
+  const std::string lowerCaseAddress = ToLowerInvariant(address);
+  if (!lowerCaseAddress.starts_with("http://") && !lowerCaseAddress.starts_with("https://"))
     throw std::invalid_argument("Only web addresses can be opened in the browser.");
   WriteLog(LogKind::Info, "Phone: a web page is opened");
   if (!_hasDisplay) return;
   std::string program = "xdg-open", argument = address;
   char* const arguments[]{program.data(), argument.data(), nullptr};
-  pid_t process;
-  if (posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
+  pid_t processId;
+  if (posix_spawnp(&processId, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
     WriteLog(LogKind::Warning, "Phone: this desktop has no xdg-open, which would show the page.");
 }
 

@@ -15,10 +15,11 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // Sets the answer to all further requests; without a call, the answer is yes. A permission that was refused before is
-  // granted at once, as if the user had changed it in the system settings. A refusal also takes effect at once.
-  void Answer(const std::string& permission, bool isGranted);
-  bool IsRefused(const std::string& permission) const;
+  // Sets the answer to all further requests for this permission. The default is to grant them. A refusal also revokes
+  // the permission at once. If the answer changes from refused to granted, the permission is granted at once, as if the
+  // user had changed it in the system settings.
+  void SetPermissionAnswer(const std::string& permission, bool isGranted);
+  bool IsPermissionRefused(const std::string& permission) const;
 
  private:
   std::set<std::string, std::less<>> _grantedPermissions;
@@ -27,14 +28,14 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
 
 class SimulatedCredential : public IDeviceCredential {
  public:
-  bool IsSecured() const override { return true; }
+  bool HasScreenLock() const override { return true; }
   bool HasEnrolledFingerprint() const override { return true; }
-  void Confirm(const std::string& title, const std::string& description, int requestCode,
-               std::function<void(int requestCode, int result)> onResult) override;
-  void Answer(int result) { _result = result; }
+  void RequestCredential(const std::string& title, const std::string& description, int requestCode,
+                         std::function<void(int requestCode, int result)> onResult) override;
+  void SetCredentialResult(int result) { _credentialResult = result; }
 
  private:
-  int _result = -1;
+  int _credentialResult = -1;
 };
 
 // Stores keys in files that only the current user can read.
@@ -73,7 +74,7 @@ class SimulatedSystem : public ISystem {
   void Vibrate(double) override {}
   void Quit() override { _hasQuit = true; }
 
-  void SetNetwork(bool isUp);
+  void SetNetworkReachable(bool isUp);
   bool HasQuit() const { return _hasQuit; }
 
  private:

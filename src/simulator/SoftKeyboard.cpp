@@ -15,31 +15,32 @@ class SoftKeyboard : public Component {
       : _screen(std::move(screen)), _panel(&panel) {}
 
   void OnEveryFrame() override {
-    const float height = _screen->KeyboardHeight();
-    if (height == std::exchange(_height, height)) return;
-    _panel->SetActive(height > 0);
-    RectOf(*_panel).SetSizeDelta({0, height});
+    const float keyboardHeight = _screen->KeyboardHeight();
+    if (keyboardHeight == std::exchange(_panelHeight, keyboardHeight)) return;
+    _panel->SetActive(keyboardHeight > 0);
+    RectOf(*_panel).SetSizeDelta({0, keyboardHeight});
   }
 
  private:
   std::shared_ptr<SimulatedScreen> _screen;
   Ref<SceneObject> _panel;
-  float _height = 0;
+  float _panelHeight = 0;
 };
 
 }  // namespace
 
 void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
-  const auto root = SceneObject::Create("SimulatedKeyboard");
-  root->Add<Canvas>().Order = CANVAS_ORDER;
-  SceneObject& panel = AddImage(*root, "Panel", PANEL_COLOUR).Object();
+  const auto canvasObject = SceneObject::Create("SimulatedKeyboard");
+  canvasObject->Add<Canvas>().Order = CANVAS_ORDER;
+  SceneObject& panel = AddImage(*canvasObject, "Panel", PANEL_COLOUR).Object();
   RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0});
   auto& text = AddText(panel, "Text", "Type on your own keyboard",
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
-  RectOf(text.Object()).Stretch();
+  RectOf(text.Object()).FillParent();
   panel.SetActive(false);
-  root->SetLayer(BACKDROP_LAYER);  // the keyboard is not a part of the application
-  root->Add<SoftKeyboard>(std::move(screen), panel);
+  // Dumps of the application leave out this layer, because the keyboard belongs to the phone.
+  canvasObject->SetLayer(BACKDROP_LAYER);
+  canvasObject->Add<SoftKeyboard>(std::move(screen), panel);
 }
 
 }  // namespace plom

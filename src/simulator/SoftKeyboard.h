@@ -1,5 +1,5 @@
-// Covers the part of the screen where a phone shows its soft keyboard. The text comes from the computer's keyboard or
-// from a script.
+// A panel that covers the same part of the screen as a phone's soft keyboard. The text comes from the computer's
+// keyboard or from a script.
 #pragma once
 
 #include <memory>

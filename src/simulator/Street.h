@@ -22,15 +22,16 @@ class Street : public ICameraImage {
 
   // Adds the street to the current scene, on the layer BACKDROP_LAYER.
   void Build(const Scenario& scenario);
-  // Draws the camera image for the next frame. There is none if the user has refused the camera permission.
-  void Draw();
+  // Draws the camera image as the background of this frame. If the user has refused the camera permission, the frame
+  // has no camera image.
+  void DrawCameraImage();
 
   CameraFrame Capture(int maximumWidth) override;
   // Holds a QR code in front of the camera. An empty text removes it.
   void ShowQrCode(const std::string& text);
 
  private:
-  bool HasPermission() const { return !_permissions->IsRefused("CAMERA"); }
+  bool MayUseCamera() const { return !_permissions->IsPermissionRefused("CAMERA"); }
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IArSession> _ar;

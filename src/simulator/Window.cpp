@@ -15,7 +15,7 @@ constexpr float TILTING_SPEED = 30;                               // degrees per
 constexpr float MIN_PITCH = -80, MAX_PITCH = 130, MAX_ROLL = 90;  // degrees
 constexpr int ANTIALIASING_SAMPLES = 4;                           // per pixel
 
-KeyInput::Key SpecialKey(SDL_Keycode key) {
+KeyInput::Key ToSpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
   switch (key) {
     case SDLK_BACKSPACE: return Key::Backspace;
@@ -73,10 +73,10 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
-  if (_isShown) FitToDisplay();
-  for (const int samples : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
-    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
+  if (_isShown) ShrinkPhoneToDisplay();
+  for (const int samplesPerPixel : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samplesPerPixel > 0);
+    SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samplesPerPixel);
     _window = OpenWindow(_screen->Size());
     _graphicsContext = _window ? SDL_GL_CreateContext(_window) : nullptr;
     if (_graphicsContext) break;
@@ -100,39 +100,39 @@ Window::~Window() {
 }
 
 // If the phone is taller than the display, makes it smaller. Otherwise its lower buttons would be invisible.
-void Window::FitToDisplay() {
-  constexpr float TITLE_BAR = 40;  // pixels
+void Window::ShrinkPhoneToDisplay() {
+  constexpr float TITLE_BAR_HEIGHT = 40;  // pixels
   SDL_Rect displayBounds;
   if (SDL_GetDisplayUsableBounds(0, &displayBounds) != 0) return;
-  const glm::vec2 size = _screen->Size();
-  const float ratio = (static_cast<float>(displayBounds.h) - TITLE_BAR) / size.y;
-  if (ratio > 0 && ratio < 1) _screen->SetPortraitSize(glm::floor(size * ratio));
+  const glm::vec2 screenSize = _screen->Size();
+  const float shrinkRatio = (static_cast<float>(displayBounds.h) - TITLE_BAR_HEIGHT) / screenSize.y;
+  if (shrinkRatio > 0 && shrinkRatio < 1) _screen->SetPortraitSize(glm::floor(screenSize * shrinkRatio));
 }
 
-void Window::FitToScreen() {
-  const glm::ivec2 size = _screen->Size();
-  glm::ivec2 currentSize = size;
-  if (_graphicsContext) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
-  if (currentSize == size) return;
+void Window::ResizeToPhoneScreen() {
+  const glm::ivec2 screenSize = _screen->Size();
+  glm::ivec2 currentWindowSize = screenSize;
+  if (_graphicsContext) SDL_GetWindowSize(_window, &currentWindowSize.x, &currentWindowSize.y);
+  if (currentWindowSize == screenSize) return;
   if (_isShown) {
-    SDL_SetWindowSize(_window, size.x, size.y);
+    SDL_SetWindowSize(_window, screenSize.x, screenSize.y);
     // Centres the window: after a rotation, it could be partly outside the display.
     SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
     return;
   }
-  // An off-screen window cannot change its size, so a new one replaces it. One window for both orientations would need
-  // twice the memory, and more time to start.
-  SDL_Window* newWindow = OpenWindow(size);
+  // Replaces the off-screen window, because its size cannot change. A window that is large enough for both orientations
+  // would need twice the memory, and more time to start.
+  SDL_Window* newWindow = OpenWindow(screenSize);
   if (!newWindow || SDL_GL_MakeCurrent(newWindow, _graphicsContext) != 0) throw std::runtime_error(SDL_GetError());
   SDL_DestroyWindow(std::exchange(_window, newWindow));
 }
 
-void Window::Touch(TouchPhase phase, int x, int y) {
-  const glm::vec2 size = _screen->Size();
-  const glm::vec2 position(x, size.y - static_cast<float>(y));
-  _touches->Put(0, phase, position);
+void Window::AddMouseTouch(TouchPhase phase, int x, int y) {
+  const glm::vec2 screenSize = _screen->Size();
+  const glm::vec2 position(x, screenSize.y - static_cast<float>(y));
+  _touches->AddTouch(0, phase, position);
   if (phase == TouchPhase::Began) _hasMirroredTouch = SDL_GetModState() & KMOD_CTRL;
-  if (_hasMirroredTouch) _touches->Put(1, phase, size - position);
+  if (_hasMirroredTouch) _touches->AddTouch(1, phase, screenSize - position);
 }
 
 bool Window::HandleEvents() {
@@ -143,21 +143,21 @@ bool Window::HandleEvents() {
       case SDL_QUIT: return false;
       case SDL_MOUSEBUTTONDOWN:
         if (event.button.button != SDL_BUTTON_LEFT) break;
-        _isTouching = true;
-        Touch(TouchPhase::Began, event.button.x, event.button.y);
+        _isMouseTouching = true;
+        AddMouseTouch(TouchPhase::Began, event.button.x, event.button.y);
         break;
       case SDL_MOUSEBUTTONUP:
-        if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isTouching, false)) break;
-        Touch(TouchPhase::Ended, event.button.x, event.button.y);
+        if (event.button.button != SDL_BUTTON_LEFT || !std::exchange(_isMouseTouching, false)) break;
+        AddMouseTouch(TouchPhase::Ended, event.button.x, event.button.y);
         break;
       case SDL_MOUSEMOTION:
-        if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
+        if (_isMouseTouching) AddMouseTouch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
-          TruePose pose = _walk->SteadyPose();
-          pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
-          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
-                                         MIN_PITCH, MAX_PITCH);
-          _walk->Place(pose);
+          TruePose phonePose = _walk->CurrentSteadyPose();
+          phonePose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
+          phonePose.PitchDegrees = std::clamp(
+              phonePose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED, MIN_PITCH, MAX_PITCH);
+          _walk->PlacePhone(phonePose);
         }
         break;
       case SDL_MOUSEWHEEL: _touches->TurnWheel(event.wheel.preciseY); break;
@@ -166,43 +166,46 @@ bool Window::HandleEvents() {
         break;
       case SDL_KEYDOWN:
         if (_screen->IsKeyboardShown()) {
-          if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
+          if (const auto key = ToSpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
             _touches->Type({.Special = key});
         } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
-          _screen->Hold(RotateBy90(_screen->HeldOrientation()));
-          FitToScreen();
+          _screen->SetHeldOrientation(RotateBy90(_screen->HeldOrientation()));
+          ResizeToPhoneScreen();
         }
         break;
       case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
-          const glm::vec2 size(event.window.data1, event.window.data2);
+          const glm::vec2 windowSize(event.window.data1, event.window.data2);
           const bool isLandscape = _screen->Size().x > _screen->Size().y;
-          if (size != _screen->Size()) _screen->SetPortraitSize(isLandscape ? glm::vec2(size.y, size.x) : size);
+          if (windowSize != _screen->Size())
+            _screen->SetPortraitSize(isLandscape ? glm::vec2(windowSize.y, windowSize.x) : windowSize);
         }
         break;
       default: break;
     }
   }
-  Walk();
+  MovePhoneWithKeys();
   return true;
 }
 
-void Window::Walk() {
+void Window::MovePhoneWithKeys() {
   if (_screen->IsKeyboardShown()) return;
-  const Uint8* keys = SDL_GetKeyboardState(nullptr);
-  const Vector3 direction(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
-  const int tilt = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
-  if (direction == Vector3(0) && tilt == 0) return;
-  TruePose pose = _walk->SteadyPose();
-  const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
-  if (direction != Vector3(0))
-    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * seconds;
-  pose.RollDegrees =
-      std::clamp(pose.RollDegrees + static_cast<float>(tilt) * TILTING_SPEED * seconds, -MAX_ROLL, MAX_ROLL);
-  _walk->Place(pose);
+  const Uint8* keyStates = SDL_GetKeyboardState(nullptr);
+  const Vector3 walkDirection(keyStates[SDL_SCANCODE_D] - keyStates[SDL_SCANCODE_A], 0,
+                              keyStates[SDL_SCANCODE_W] - keyStates[SDL_SCANCODE_S]);
+  const int tiltDirection = keyStates[SDL_SCANCODE_Q] - keyStates[SDL_SCANCODE_E];
+  if (walkDirection == Vector3(0) && tiltDirection == 0) return;
+  TruePose phonePose = _walk->CurrentSteadyPose();
+  const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
+  if (walkDirection != Vector3(0))
+    phonePose.Position +=
+        FromEuler({0, phonePose.HeadingDegrees, 0}) * glm::normalize(walkDirection) * WALKING_SPEED * frameSeconds;
+  phonePose.RollDegrees = std::clamp(
+      phonePose.RollDegrees + static_cast<float>(tiltDirection) * TILTING_SPEED * frameSeconds, -MAX_ROLL, MAX_ROLL);
+  _walk->PlacePhone(phonePose);
 }
 
-void Window::Show() {
+void Window::ShowFrame() {
   if (_isShown) SDL_GL_SwapWindow(_window);
 }
 

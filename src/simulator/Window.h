@@ -23,13 +23,13 @@ class Window {
   // one. The right button turns the camera. W A S D walk, Q E tilt the phone, and R rotates it. Returns false if the
   // window was closed.
   bool HandleEvents();
-  void FitToScreen();
-  void Show();
+  void ResizeToPhoneScreen();
+  void ShowFrame();
 
  private:
-  void FitToDisplay();
-  void Walk();
-  void Touch(TouchPhase phase, int x, int y);
+  void ShrinkPhoneToDisplay();
+  void MovePhoneWithKeys();
+  void AddMouseTouch(TouchPhase phase, int x, int y);
 
   std::shared_ptr<SimulatedScreen> _screen;
   std::shared_ptr<SimulatedTouches> _touches;
@@ -37,7 +37,7 @@ class Window {
   SDL_Window* _window = nullptr;
   void* _graphicsContext = nullptr;
   bool _isShown = false;
-  bool _isTouching = false, _hasMirroredTouch = false;
+  bool _isMouseTouching = false, _hasMirroredTouch = false;
 };
 
 }  // namespace plom

@@ -26,35 +26,35 @@ namespace plom {
 
 class DemoSceneTest : public PlomTest {
  protected:
-  static constexpr float USER_HEIGHT = 1.5f;  // metres
+  static constexpr float USER_HEIGHT = 1.5f;  // metres from the ground to the phone
 
   DemoSceneTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    SceneObject& services = Owner->Object();
-    Notices = &services.Add<TestNotificationManager>();
-    Receiver = &services.Add<TestReceiver>();
-    services.Add<PhoneLocator>();
-    services.Add<DisplayOrientation>();
-    Location = &services.Add<UserLocationManager>();
-    Location->SetUserHeight(USER_HEIGHT);
+    SceneObject& serviceObject = RoutineHost->Object();
+    Notifications = &serviceObject.Add<TestNotificationManager>();
+    Receiver = &serviceObject.Add<TestReceiver>();
+    serviceObject.Add<PhoneLocator>();
+    serviceObject.Add<DisplayOrientation>();
+    LocationManager = &serviceObject.Add<UserLocationManager>();
+    LocationManager->SetUserHeight(USER_HEIGHT);
     CurrentPhone().Ar = Ar;
     CameraObject = SceneObject::Create("Camera");
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    services.Add<TrackingWatch>();
+    serviceObject.Add<TrackingWatch>();
 
-    const SessionPtr session = SessionProperties();
-    Session->SetProperty(
-        "IdentityData",
-        Run(IdentityApiClient(Server.Url(), session).SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
-            .Result());
-    const CompanyPtr company = Run(CompaniesApiClient(Server.Url(), session).GetCompany("acme", "north")).Result();
+    const SessionPtr sessionProperties = SessionProperties();
+    Session->SetProperty("IdentityData", Run(IdentityApiClient(Server.Url(), sessionProperties)
+                                                 .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
+                                             .Result());
+    const CompanyPtr company =
+        Run(CompaniesApiClient(Server.Url(), sessionProperties).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", company);
     Session->SetProperty("ActiveCompanyId", company->Id);
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{company});
     Site = GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-    Facade = &services.Add<PlacemarkApiFacade>(Server.Url(), session);
+    PlacemarkApi = &serviceObject.Add<PlacemarkApiFacade>(Server.Url(), sessionProperties);
     Options = std::make_shared<ApplicationOptionsManager>(
         std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json"));
     Run(Options->LoadOptions());
@@ -70,14 +70,14 @@ class DemoSceneTest : public PlomTest {
 
   // Sets the receiver's fix to a position in metres east and north of the site. The height is above the ellipsoid.
   void SetFix(double east, double north, double height, double accuracy = 0.02) {
-    const Geodetic location = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
-    GnssMetaInfo information;
-    information.IsValid = information.IsTrusted = true;
-    information.HorizontalAccuracy = accuracy;
-    Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, information);
+    const Geodetic receiverLocation = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
+    GnssMetaInfo fixInformation;
+    fixInformation.IsValid = fixInformation.IsTrusted = true;
+    fixInformation.HorizontalAccuracy = accuracy;
+    Receiver->Fix = GnssData(receiverLocation.Latitude, receiverLocation.Longitude, height, fixInformation);
   }
-  // Returns the horizontal distance in metres.
-  static double Between(const GeoCoordinate& a, const GeoCoordinate& b) {
+  // Returns the horizontal distance between two locations in metres.
+  static double DistanceBetween(const GeoCoordinate& a, const GeoCoordinate& b) {
     return GeoCoordinate::Distance(a.IgnoreAltitude(), b.IgnoreAltitude());
   }
   PlacemarkRefPtr FindPlacemark(std::string_view title) const {
@@ -86,19 +86,19 @@ class DemoSceneTest : public PlomTest {
     return nullptr;
   }
   // Returns the number of requests whose address contains the text.
-  int Requested(std::string_view path) const {
+  int RequestCount(std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
-        requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
+        requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));
   }
 
   DemoServer Server;
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
-  Ref<TestNotificationManager> Notices;
+  Ref<TestNotificationManager> Notifications;
   Ref<TestReceiver> Receiver;
-  Ref<UserLocationManager> Location;
+  Ref<UserLocationManager> LocationManager;
   Ref<SceneObject> CameraObject;
-  Ref<PlacemarkApiFacade> Facade;
+  Ref<PlacemarkApiFacade> PlacemarkApi;
   Ref<SceneManager> Scene;
   std::shared_ptr<ApplicationOptionsManager> Options;
   GeoCoordinate Site;

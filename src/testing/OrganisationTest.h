@@ -16,14 +16,15 @@ struct TestLayers : Component, ISceneLayersManager {
 
   const SceneLayersOptions& GetSceneLayersOptions() override { return *Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
-  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
-    const auto previous = Options->ActiveSceneLayers(group);
-    Options->SetGroup(group, Options->SceneLayers(group), active);
+  void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeLayers) override {
+    const auto activeLayersBefore = Options->ActiveSceneLayers(group);
+    Options->SetGroup(group, Options->SceneLayers(group), activeLayers);
     const auto removeIds = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
       std::erase_if(ids, [&](const Guid& id) { return std::ranges::count(removed, id) > 0; });
       return ids;
     };
-    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(active, previous), removeIds(previous, active));
+    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(activeLayers, activeLayersBefore),
+                                      removeIds(activeLayersBefore, activeLayers));
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
                             LayersGroup) override {}
@@ -35,16 +36,17 @@ class WithOrganisation : public Base {
  protected:
   explicit WithOrganisation(auto... baseArguments) : Base(baseArguments...) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    const IdentityApiClient identities(Server.Url(), SessionProperties());
+    const IdentityApiClient identityClient(Server.Url(), SessionProperties());
     this->Session->SetProperty(
-        "IdentityData", this->Run(identities.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
-    if (!FindComponent<ISceneLayersManager>()) Layers = &this->Owner->Object().template Add<TestLayers>();
-    Open("north");
+        "IdentityData",
+        this->Run(identityClient.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());
+    if (!FindComponent<ISceneLayersManager>()) Layers = &this->RoutineHost->Object().template Add<TestLayers>();
+    ActivateTeam("north");
   }
   ~WithOrganisation() override { StopHttp(); }
 
   // Loads the company with this team, and makes both active in the session.
-  void Open(const std::string& team) {
+  void ActivateTeam(const std::string& team) {
     Company = this->Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team)).Result();
     this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});
     this->Session->SetProperty("ActiveCompany", Company);
@@ -58,7 +60,7 @@ class WithOrganisation : public Base {
     Layers->Options->SetGroup(LayersGroup::All, layers, layers);
   }
   // Returns the number of requests whose address contains the text.
-  int Requested(std::string_view text) const {
+  int RequestCount(std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(text) != std::string::npos; }));

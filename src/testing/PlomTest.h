@@ -14,11 +14,11 @@
 
 namespace plom {
 
-struct Host : Component {};
+struct Host : Component {};  // runs routines
 
 // Returns the message of the exception that the function throws. Empty if it does not throw.
 template <class Function>
-std::string FailureOf(Function function) {
+std::string ExceptionMessageOf(Function function) {
   try {
     function();
   } catch (const std::exception& error) {
@@ -30,40 +30,40 @@ std::string FailureOf(Function function) {
 class PlomTest : public ::testing::Test {
  protected:
   explicit PlomTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS) : Rig(maxClockPauseSeconds) {
-    static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
-    (void)hasLog;
+    static const bool isLogFactorySet = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
+    (void)isLogFactorySet;
     Phone.Install();
     SceneObject::Create("DynamicObjects");
     Session = &SceneObject::Create("Session")->Add<ExecutionContext>();
-    Owner = &SceneObject::Create("Host")->Add<Host>();
+    RoutineHost = &SceneObject::Create("Host")->Add<Host>();
   }
 
-  // Runs a routine to its end. The task has its result or its exception.
+  // Runs a routine to its end. The returned task has the routine's result or exception.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
-    return Finish(AsTask(std::move(routine)));
+    return RunTaskToEnd(AsTask(std::move(routine)));
   }
-  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
+  Task<> Run(Routine routine) { return RunTaskToEnd(AsTask(std::move(routine))); }
 
   void Wait(double seconds) { Rig.Wait(seconds); }
 
   // Returns the texts of the log entries since the last call.
-  std::vector<std::string> Lines() {
-    std::vector<std::string> lines;
-    for (const LogEntry& entry : Rig.Log()) lines.push_back(entry.Text);
+  std::vector<std::string> TakeLogTexts() {
+    std::vector<std::string> logTexts;
+    for (const LogEntry& entry : Rig.Log()) logTexts.push_back(entry.Text);
     Rig.ClearLog();
-    return lines;
+    return logTexts;
   }
 
   TouchRig Rig;
   const TestPhone Phone;
   Ref<ExecutionContext> Session;
-  Ref<Host> Owner;
+  Ref<Host> RoutineHost;
 
  private:
   template <class T>
-  Task<T> Finish(Task<T> task) {
-    RunCoroutine(task, *Owner);
+  Task<T> RunTaskToEnd(Task<T> task) {
+    RunCoroutine(task, *RoutineHost);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
   }

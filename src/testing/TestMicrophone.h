@@ -8,7 +8,7 @@
 namespace plom {
 
 struct TestMicrophone : IMicrophone {
-  bool HasDevice = true;
+  bool HasMicrophone = true;
 
   // Replaces the phone's microphone.
   static std::shared_ptr<TestMicrophone> Install() {
@@ -17,23 +17,24 @@ struct TestMicrophone : IMicrophone {
     return microphone;
   }
 
-  bool IsPresent() const override { return HasDevice; }
+  bool IsPresent() const override { return HasMicrophone; }
   bool Start(int maximumSeconds, int samplesPerSecond) override {
-    _startedAt = CurrentClock().MonotonicSeconds();
-    _maximumSeconds = maximumSeconds;
+    _recordingStartedAt = CurrentClock().MonotonicSeconds();
+    _maxRecordingSeconds = maximumSeconds;
     _samplesPerSecond = samplesPerSecond;
     return true;
   }
   bool IsRecording() const override { return _samplesPerSecond > 0; }
   std::vector<float> TakeSamples() override {
-    const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _startedAt, _maximumSeconds);
+    const double seconds =
+        std::min<double>(CurrentClock().MonotonicSeconds() - _recordingStartedAt, _maxRecordingSeconds);
     return std::vector<float>(static_cast<std::size_t>(std::lround(seconds * _samplesPerSecond)), 0.25f);
   }
   void Stop() override { _samplesPerSecond = 0; }
 
  private:
-  double _startedAt = 0;
-  int _maximumSeconds = 0, _samplesPerSecond = 0;
+  double _recordingStartedAt = 0;
+  int _maxRecordingSeconds = 0, _samplesPerSecond = 0;
 };
 
 }  // namespace plom

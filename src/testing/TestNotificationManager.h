@@ -15,7 +15,7 @@ struct TestNotificationManager : Component, INotificationManager {
   }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
-  std::string Last() const { return Texts.empty() ? "" : Texts.back(); }
+  std::string LastText() const { return Texts.empty() ? "" : Texts.back(); }
 };
 
 }  // namespace plom

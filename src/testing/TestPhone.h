@@ -20,7 +20,7 @@ struct TestSystem : ISystem {
   const TemporaryFolder Folder;
   bool HasNetwork = true;
   bool HasQuit = false;
-  std::vector<std::string> Opened;  // addresses that were opened in the browser
+  std::vector<std::string> OpenedAddresses;  // addresses that were opened in the browser
 
   std::string DeviceName() const override { return Name; }
   std::string DeviceModel() const override { return "Model 7"; }
@@ -30,30 +30,32 @@ struct TestSystem : ISystem {
   std::string Language() const override { return LanguageCode; }
   std::filesystem::path DataFolder() const override { return Folder.Path; }
   bool IsNetworkReachable() const override { return HasNetwork; }
-  void OpenBrowser(const std::string& address) override { Opened.push_back(address); }
+  void OpenBrowser(const std::string& address) override { OpenedAddresses.push_back(address); }
   void KeepScreenOn(bool) override {}
   void Vibrate(double) override {}
   void Quit() override { HasQuit = true; }
 };
 
 struct TestPermissions : IPermissions {
-  bool Answer = true;                // the user's answer to all requests
-  std::vector<std::string> Granted;  // permissions
-  int Requests = 0;
-  bool IsGranted(std::string_view permission) const override { return std::ranges::count(Granted, permission) > 0; }
+  bool DoesUserAgree = true;  // the user's answer to all requests for permissions
+  std::vector<std::string> GrantedPermissions;
+  int RequestCount = 0;
+  bool IsGranted(std::string_view permission) const override {
+    return std::ranges::count(GrantedPermissions, permission) > 0;
+  }
   void Request(const std::string& permission, std::function<void(bool)> onAnswer) override {
-    ++Requests;
-    if (Answer) Granted.push_back(permission);
-    onAnswer(Answer);
+    ++RequestCount;
+    if (DoesUserAgree) GrantedPermissions.push_back(permission);
+    onAnswer(DoesUserAgree);
   }
   void OpenSystemSettings() override {}
 };
 
 struct TestKeyStore : IKeyStore {
-  std::string Secret = std::string(32, 'k');
+  std::string StoredKey = std::string(32, 'k');
   std::string Key(std::string_view) override {
-    if (Secret.empty()) throw std::runtime_error("The key store is damaged.");
-    return Secret;
+    if (StoredKey.empty()) throw std::runtime_error("The key store is damaged.");
+    return StoredKey;
   }
 };
 
@@ -65,28 +67,28 @@ struct TestLinks : IDeepLinks {
 };
 
 struct TestCameraFeed : ICameraImage {
-  CameraFrame Frame;
-  CameraFrame Capture(int) override { return Frame; }
+  CameraFrame CapturedFrame;
+  CameraFrame Capture(int) override { return CapturedFrame; }
 };
 
 // Writes a short text instead of a video.
 struct TestVideoRecorder : IVideoRecorder {
   VideoFormat Format;
-  std::vector<double> FrameSeconds;
-  std::string Failure;  // of the next video that is finished; empty if it succeeds
-  std::filesystem::path File;
+  std::vector<double> FrameTimes;
+  std::string Failure;  // the error that Finish() reports; empty if the video succeeds
+  std::filesystem::path VideoPath;
   void Start(const std::filesystem::path& file, const VideoFormat& format) override {
-    File = file;
+    VideoPath = file;
     Format = format;
-    FrameSeconds.clear();
+    FrameTimes.clear();
   }
   void AddFrame(const FrameView& frame, double seconds) override {
     if (frame.Width != Format.Width || frame.Height != Format.Height) throw std::invalid_argument("Another size.");
-    FrameSeconds.push_back(seconds);
+    FrameTimes.push_back(seconds);
   }
-  void AddSamples(const std::vector<float>&, double) override {}
+  void AddSoundSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
-    if (Failure.empty()) ReplaceFile(File, "film");
+    if (Failure.empty()) ReplaceFile(VideoPath, "film");
     PostToMainThread([onDone = std::move(onDone), failure = Failure] { onDone(failure); });
   }
 };
@@ -98,13 +100,14 @@ struct TestPhone {
   const std::shared_ptr<TestKeyStore> KeyStore = std::make_shared<TestKeyStore>();
   const std::shared_ptr<TestLinks> Links = std::make_shared<TestLinks>();
   const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
-  const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
+  const std::shared_ptr<TestVideoRecorder> VideoRecorder = std::make_shared<TestVideoRecorder>();
 
-  // Replaces parts of the current phone by the members of this object. The touch input of a TouchRig stays.
+  // Replaces parts of the current phone by the members of this object. Keeps the touch input, which the test's TouchRig
+  // has set.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = CameraFeed;
-    phone.VideoRecorder = TestRecorder;
+    phone.VideoRecorder = VideoRecorder;
     phone.Permissions = Permissions;
     phone.KeyStore = KeyStore;
     phone.DeepLinks = Links;

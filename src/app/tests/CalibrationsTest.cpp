@@ -1,4 +1,4 @@
-// Tests the calibration by a user, at several sites.
+// Tests calibrations in which the user checks position and heading on a map, and may correct them.
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
@@ -20,241 +20,257 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
   if (day.IsSceneLoaded()) day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
   day.WaitFor("the calibration", [] {
     const auto* calibration = FindComponent<MobileCalibrationManager>();
-    return calibration && calibration->CurrentState() == CalibrationStep::MapPositionCalibration;
+    return calibration && calibration->CurrentStep() == CalibrationStep::MapPositionCalibration;
   });
   return *FindComponent<MobileCalibrationManager>();
 }
 
-void Confirm(RandomDay& day, MobileCalibrationManager& calibration) {
-  const int loadCountBefore = day.LoadCount();
+void ConfirmCalibration(RandomDay& day, MobileCalibrationManager& calibration) {
+  const int sceneLoadsBefore = day.SceneLoadCount();
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map has stopped rotating
   calibration.DoneButtonClicked();
-  day.WaitFor("the scene", [&] { return day.LoadCount() > loadCountBefore && day.IsSceneLoaded(); });
+  day.WaitFor("the scene", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
-double PositionError(RandomDay& day) {
+double UserPositionError(RandomDay& day) {
   return GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(),
-                                 day.Phone().Walk->ToGeo(day.Pose().Position));
+                                 day.Phone().Walk->ToGeo(day.PhonePose().Position));
 }
 
-void Drag(RandomDay& day, const Vector2& from, const Vector2& to) {
+void DragFinger(RandomDay& day, const Vector2& from, const Vector2& to) {
   using enum TouchPhase;
-  for (const auto& [phase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->Put(0, phase, position);
+  for (const auto& [touchPhase, fingerPosition] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
+    day.Phone().Touches->AddTouch(0, touchPhase, fingerPosition);
   day.Wait(0.5);
 }
 
-// Drags the map until the user's true position is in the middle.
-void DragUserToMiddle(RandomDay& day, const IMapPositionController& converter, const MapTransformer& map) {
-  const Vector2 middle(map.ScalingTransform->Position());
-  Drag(day, middle, middle + Vector2(60, 0));  // the map starts to move only after a minimum distance
-  const Vector2 user = converter.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.Pose().Position));
-  Drag(day, Vector2(map.TranslationTransform->ToWorld(Vector3(user, 0))), middle);
+// Drags the map until the user's true position is in its centre.
+void DragMapToUser(RandomDay& day, const IMapPositionController& mapPositionController,
+                   const MapTransformer& mapTransformer) {
+  const Vector2 mapCentre(mapTransformer.ScalingTransform->Position());
+  // Moves the map away first, because it ignores very short drags.
+  DragFinger(day, mapCentre, mapCentre + Vector2(60, 0));
+  const Vector2 userOnMap =
+      mapPositionController.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.PhonePose().Position));
+  DragFinger(day, Vector2(mapTransformer.TranslationTransform->ToWorld(Vector3(userOnMap, 0))), mapCentre);
 }
 
-// Rotates the map until it matches the street.
-void TurnMap(RandomDay& day, const MobileCalibrationManager& calibration) {
-  constexpr float PIVOT_BELOW = 200;  // canvas units
-  const MapTransformer& map = calibration.Controller->RectTransformer();
-  const float turn = std::remainder(day.Pose().HeadingDegrees - map.RotationTransform->LocalEuler().z, 360.0f);
-  const Vector2 middle(map.ScalingTransform->Position());
-  const float distance = -PIVOT_BELOW * std::tan(glm::radians(turn)) * CanvasOf(map.Object())->ScaleFactor();
-  Drag(day, middle, middle + Vector2(distance, 0));
+// Rotates the map by a drag until its direction matches the street.
+void AlignMapWithStreet(RandomDay& day, const MobileCalibrationManager& calibration) {
+  constexpr float PIVOT_BELOW_FINGER = 200;  // canvas units from the start of the drag down to the rotation's centre
+  const MapTransformer& mapTransformer = calibration.Controller->RectTransformer();
+  const float turnDegrees =
+      std::remainder(day.PhonePose().HeadingDegrees - mapTransformer.RotationTransform->LocalEuler().z, 360.0f);
+  const Vector2 mapCentre(mapTransformer.ScalingTransform->Position());
+  const float dragDistance =
+      -PIVOT_BELOW_FINGER * std::tan(glm::radians(turnDegrees)) * CanvasOf(mapTransformer.Object())->ScaleFactor();
+  DragFinger(day, mapCentre, mapCentre + Vector2(dragDistance, 0));
 }
 
-void AnswerCall(RandomDay& day) {
+void AnswerPhoneCall(RandomDay& day) {
   day.SleepPhone(20, true);
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
 }
 
 struct Calibrations : ::testing::Test {
-  // The phone's own positions are accurate to a metre. No other receiver is used.
-  explicit Calibrations(const char* phoneLocation = "1 0.5 1", double compassError = 0)
-      : Day({.PhoneLocation = phoneLocation, .CompassError = compassError, .IsCalibrationUnattended = false}) {
+  // Starts the day without an external receiver. By default, the phone's own positions are accurate to a metre.
+  explicit Calibrations(const char* locationServiceTraits = "1 0.5 1", double compassErrorDegrees = 0)
+      : Day({.LocationServiceTraits = locationServiceTraits,
+             .CompassErrorDegrees = compassErrorDegrees,
+             .IsCalibrationUnattended = false}) {
     Day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
     Day.ChangeOptions([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
-    Day.Main().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
-    Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
-    Day.Main().TriggerEvent(MainSceneEvent::CloseMapRequested);
+    Day.MainScene().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
+    Day.WaitFor("the map", [&] { return Day.MainScene().CurrentState() == MainSceneState::Map; });
+    Day.MainScene().TriggerEvent(MainSceneEvent::CloseMapRequested);
   }
   RandomDay Day;
 };
 
-// If the user cancels or skips the calibration, the scene is visible again, and no records are requested.
+// Also checks that cancelling or skipping a calibration shows the scene again, without new requests for records.
 TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
-  const auto sceneAndMarkerVisibility = [] {
+  const auto areSceneAndMarkersVisible = [] {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, firstCalibration);
-  EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(true, true));
+  ConfirmCalibration(Day, firstCalibration);
+  EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(true, true));
   Day.Wait(5);
-  const auto requestCountBefore = Day.Organisation().Requests().size();
-  for (const auto cancel :
+  const auto requestCountBefore = Day.Server().Requests().size();
+  for (const auto cancelCalibration :
        {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(false, false));
-    (calibration.*cancel)();
+    EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(false, false));
+    (calibration.*cancelCalibration)();
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
-    EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(true, true));
+    EXPECT_EQ(areSceneAndMarkersVisible(), std::pair(true, true));
     Day.Wait(5);
   }
-  EXPECT_LT(PositionError(Day), 5);
-  for (std::size_t i = requestCountBefore; i < Day.Organisation().Requests().size(); ++i)
-    EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
+  EXPECT_LT(UserPositionError(Day), 5);
+  for (std::size_t i = requestCountBefore; i < Day.Server().Requests().size(); ++i)
+    EXPECT_EQ(Day.Server().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
-// A sign-in link interrupts a calibration from the map. The user cancels the sign-in, then the calibration.
-TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
-  Confirm(Day, OpenCalibration(Day));
+// A sign-in link interrupts a calibration that was started on the map. The user cancels the sign-in, then the
+// calibration.
+TEST_F(Calibrations, CancelledCalibrationReturnsToMapDespiteSignIn) {
+  ConfirmCalibration(Day, OpenCalibration(Day));
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
   Day.TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested, MainSceneState::AddingNewCompanyAtTheCalibration);
   Day.TriggerEvent(MainSceneEvent::CanceledAddingNewCompany, MainSceneState::Calibration);
   Day.Wait(1);
   FindComponent<MobileCalibrationManager>()->CloseButtonClicked();
-  Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
+  Day.WaitFor("the map", [&] { return Day.MainScene().CurrentState() == MainSceneState::Map; });
 }
 
-// The user holds the phone low at the start of the calibration, but not at its end. The later height must be used.
+// The user holds the phone low at the start of the calibration, but higher at its end. The height at the end must be
+// used.
 TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
-  for (const bool isCorrected : {true, false}) {
-    SCOPED_TRACE(isCorrected);
-    Day.ChangeOptions(
-        [&](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = isCorrected; });
-    const TruePose standingPose = Day.Pose();
+  for (const bool isHeightCorrectionEnabled : {true, false}) {
+    SCOPED_TRACE(isHeightCorrectionEnabled);
+    Day.ChangeOptions([&](ApplicationOptionsViewModel& options) {
+      options.IsAutoVerticalDriftAdjustmentEnabled = isHeightCorrectionEnabled;
+    });
+    const TruePose standingPose = Day.PhonePose();
     TruePose pose = standingPose;
     pose.Position.y = 0.7f;
     Day.MovePhoneTo(pose);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
     Day.MovePhoneTo(standingPose);
-    Confirm(Day, calibration);
+    ConfirmCalibration(Day, calibration);
     EXPECT_EQ(Day.FindSceneError(5), "");
   }
 }
 
-// The user turns to compare the map with the street, but does not rotate the map. The heading must follow.
-TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
-  for (const float degrees : {3.5f, 60.0f}) {
+// The user turns to compare the map with the street, but does not rotate the map. The heading must stay right.
+TEST_F(Calibrations, TurningPhoneDuringCalibrationKeepsHeadingCorrect) {
+  for (const float turnDegrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    const int loadCountBefore = Day.LoadCount();
+    const int sceneLoadsBefore = Day.SceneLoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
-    TruePose pose = Day.Pose();
-    pose.HeadingDegrees += degrees;
+    TruePose pose = Day.PhonePose();
+    pose.HeadingDegrees += turnDegrees;
     Day.MovePhoneTo(pose);
     Day.Wait(0.15);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > sceneLoadsBefore && Day.IsSceneLoaded(); });
     EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
                 0.5);
-    pose.HeadingDegrees -= degrees;
+    pose.HeadingDegrees -= turnDegrees;
     Day.MovePhoneTo(pose);
   }
 }
 
-// The phone has no satellites and repeats its last position. The map must still follow the walking user.
+// Without satellites, the phone's location service repeats its last position. The map must still follow the walking
+// user.
 TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Day.Phone().Walk->CoverSky(true);
+  Day.Phone().Walk->SetSkyCovered(true);
   Day.WalkTo(3, 60);
-  Confirm(Day, calibration);
-  EXPECT_LT(PositionError(Day), 5);
+  ConfirmCalibration(Day, calibration);
+  EXPECT_LT(UserPositionError(Day), 5);
 }
 
-// Relocalisation has failed below a bridge, without satellites. The user's position must still follow the walk.
-TEST_F(Calibrations, FindsUserWithoutSatellitesInUncertainScene) {
+// The scene's position is uncertain, because relocalisation has failed below a bridge. The user's position must still
+// follow the walk.
+TEST_F(Calibrations, UserPositionFollowsWalkAfterFailedRelocalisation) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, calibration);
-  Day.Phone().Walk->CoverSky(true);
+  ConfirmCalibration(Day, calibration);
+  Day.Phone().Walk->SetSkyCovered(true);
   SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   Day.WalkTo(3, 60);
   Day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 5);
 }
 
-// The phone is locked while the user drives on. It finds its new position only some seconds after the drive.
-TEST_F(Calibrations, MapShowsUserAtNextSite) {
+// While the user drives to the next site, the phone is locked and has no satellites. It gets a new position only some
+// seconds after the drive.
+TEST_F(Calibrations, CalibrationFindsUserAtNextSite) {
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, firstCalibration);
-  EXPECT_LT(PositionError(Day), 5);
-  for (const bool isOpenDuringDrive : {false, true}) {
-    SCOPED_TRACE(isOpenDuringDrive);
-    const auto driveOn = [&] {
-      Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
-      Day.Phone().Walk->CoverSky(true);
-      Day.WalkTo(3, isOpenDuringDrive ? 27 : 110);
+  ConfirmCalibration(Day, firstCalibration);
+  EXPECT_LT(UserPositionError(Day), 5);
+  for (const bool isCalibratingDuringDrive : {false, true}) {
+    SCOPED_TRACE(isCalibratingDuringDrive);
+    const auto driveToNextSite = [&] {
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
+      Day.Phone().Walk->SetSkyCovered(true);
+      Day.WalkTo(3, isCalibratingDuringDrive ? 27 : 110);
       Day.Phone().Ar->ChangeOrigin();
     };
-    if (!isOpenDuringDrive) driveOn();
+    if (!isCalibratingDuringDrive) driveToNextSite();
     Day.Wait(3);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    if (isOpenDuringDrive) driveOn();
+    if (isCalibratingDuringDrive) driveToNextSite();
     Day.Wait(3);
-    Day.Phone().Walk->CoverSky(false);
+    Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
-    Confirm(Day, calibration);
-    EXPECT_LT(PositionError(Day), 5);
+    ConfirmCalibration(Day, calibration);
+    EXPECT_LT(UserPositionError(Day), 5);
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
   }
 }
 
-// A CaptureLocator looks for a better position five times a second, so the test starts one in each of 15 frames.
-TEST_F(Calibrations, NewRecordsAtNextSiteKeepPosition) {
-  Confirm(Day, OpenCalibration(Day));
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+// Creates 15 records, one in each frame. Their positions must be right at once, and must stay right during the next
+// calibration.
+TEST_F(Calibrations, NewRecordsGetUserPositionAtNextSite) {
+  ConfirmCalibration(Day, OpenCalibration(Day));
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(8);
-  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-  double maxError = 0;
+  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
+  double maxPositionError = 0;
   for (int frame = 0; frame < 15; ++frame) {
-    SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-      maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
+    SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture([&](const LocationEstimate& estimate, double) {
+      maxPositionError =
+          std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
     });
     Day.Wait(0.015);
   }
-  Confirm(Day, OpenCalibration(Day));
-  EXPECT_LT(maxError, 5);
+  ConfirmCalibration(Day, OpenCalibration(Day));
+  EXPECT_LT(maxPositionError, 5);
 }
 
-// The user has walked with the phone locked, so tracking needs some seconds. New records must wait for the right pose.
-TEST_F(Calibrations, NewRecordsAfterUnlockingHaveRightPose) {
+// The user has walked with the phone locked, so tracking needs some seconds to work again. A record that is created in
+// this time must get the right pose as soon as tracking works.
+TEST_F(Calibrations, NewRecordGetsPoseWhenTrackingReturns) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, calibration);
-  double metresNorth = 30;
-  for (const LostPose pose : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
-    for (const double secondsAwake : {0.5, 2.0}) {
-      Day.WalkTo(3, metresNorth);
-      Day.Phone().Ar->LostPoseMode = pose;
-      Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
-      Day.WalkTo(3, metresNorth = 130 - metresNorth);
+  ConfirmCalibration(Day, calibration);
+  double targetNorth = 30;
+  for (const LostPose lostPoseMode : {LostPose::Frozen, LostPose::RotationOnly, LostPose::Estimated})
+    for (const double secondsAfterUnlocking : {0.5, 2.0}) {
+      Day.WalkTo(3, targetNorth);
+      Day.Phone().Ar->LostPoseMode = lostPoseMode;
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
+      Day.WalkTo(3, targetNorth = 130 - targetNorth);
       Day.SleepPhone(1, true);
-      Day.Wait(secondsAwake);
-      const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-      const double trueHeading = Day.Pose().HeadingDegrees;
+      Day.Wait(secondsAfterUnlocking);
+      const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
+      const double trueHeading = Day.PhonePose().HeadingDegrees;
       double positionError = 0, headingError = 0;
-      SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
+      SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture(
           [&](const LocationEstimate& estimate, double measuredHeading) {
-            positionError = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation);
+            positionError = GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation);
             headingError = std::abs(std::remainder(measuredHeading - trueHeading, 360.0));
           });
       Day.Wait(2);
-      Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+      Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
       Day.Wait(1);
-      EXPECT_LT(positionError, 2) << int(pose) << ", " << secondsAwake;
-      EXPECT_LT(headingError, 5) << int(pose) << ", " << secondsAwake;
+      EXPECT_LT(positionError, 2) << int(lostPoseMode) << ", " << secondsAfterUnlocking;
+      EXPECT_LT(headingError, 5) << int(lostPoseMode) << ", " << secondsAfterUnlocking;
     }
 }
 
@@ -262,19 +278,21 @@ struct CalibrationsNearCar : Calibrations {
   CalibrationsNearCar() : Calibrations("1 0.5 1", 12) {}
 };
 
-TEST_F(CalibrationsNearCar, NewRecordsAfterPhoneCallKeepPosition) {
+// The position of the record must also stay right while the user walks on.
+TEST_F(CalibrationsNearCar, NewRecordGetsUserPositionAfterPhoneCall) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, calibration);
-  AnswerCall(Day);
-  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-  double maxError = 0;
-  SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-    maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
+  ConfirmCalibration(Day, calibration);
+  AnswerPhoneCall(Day);
+  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.PhonePose().Position);
+  double maxPositionError = 0;
+  SceneObject::Create("Record")->Add<CaptureLocator>().LocateCapture([&](const LocationEstimate& estimate, double) {
+    maxPositionError =
+        std::max(maxPositionError, GeoCoordinate::Distance(estimate.Position.IgnoreAltitude(), userLocation));
   });
   Day.WalkTo(3, 120);
   Day.WalkTo(3, 27);
-  EXPECT_LT(maxError, 2);
+  EXPECT_LT(maxPositionError, 2);
 }
 
 // Between houses, the phone's positions have errors of some metres, and a car nearby disturbs the compass.
@@ -283,146 +301,149 @@ struct CalibrationsInTheCity : Calibrations {
 };
 
 TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
-  enum Call { None, WhileDraggingMap, WhileRotatingMap };
-  for (const Call call : {None, WhileDraggingMap, WhileRotatingMap}) {
-    SCOPED_TRACE(call);
+  enum PhoneCall { None, WhileDraggingMap, WhileRotatingMap };
+  for (const PhoneCall phoneCall : {None, WhileDraggingMap, WhileRotatingMap}) {
+    SCOPED_TRACE(phoneCall);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    const auto& menu = *calibration.Controller;
-    DragUserToMiddle(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
-    if (call == WhileDraggingMap) AnswerCall(Day);
-    const int loadCountBefore = Day.LoadCount();
+    const auto& calibrationMenu = *calibration.Controller;
+    DragMapToUser(Day, *calibrationMenu.Placemarks->MapPositionController, calibrationMenu.RectTransformer());
+    if (phoneCall == WhileDraggingMap) AnswerPhoneCall(Day);
+    const int sceneLoadsBefore = Day.SceneLoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
-    TurnMap(Day, calibration);
-    if (call == WhileRotatingMap) {
-      AnswerCall(Day);
-      TurnMap(Day, calibration);
+    AlignMapWithStreet(Day, calibration);
+    if (phoneCall == WhileRotatingMap) {
+      AnswerPhoneCall(Day);
+      AlignMapWithStreet(Day, calibration);
     }
     // The user steps aside for a car, looks up, and turns a little.
-    Day.WalkTo(Day.Pose().Position.x + (call == None ? 2 : -2), Day.Pose().Position.z + 2);
-    TruePose pose = Day.Pose();
+    Day.WalkTo(Day.PhonePose().Position.x + (phoneCall == None ? 2 : -2), Day.PhonePose().Position.z + 2);
+    TruePose pose = Day.PhonePose();
     pose.PitchDegrees = 5;
     pose.HeadingDegrees += 5;
     Day.MovePhoneTo(pose);
     Day.Wait(5);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.SceneLoadCount() > sceneLoadsBefore && Day.IsSceneLoaded(); });
     Day.Wait(1);
     EXPECT_EQ(Day.FindSceneError(), "");
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
   }
 }
 
-// The user walks on after each step of the calibration, and tracking jumps between two steps.
+// The user walks on during the calibration, and tracking jumps.
 TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
-  const auto walkOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
+  const auto walkNorth = [this](double metres) { Day.WalkTo(3, Day.PhonePose().Position.z + metres); };
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  DragUserToMiddle(Day, *firstCalibration.Controller->Placemarks->MapPositionController,
-                   firstCalibration.Controller->RectTransformer());
-  walkOn(4);
+  DragMapToUser(Day, *firstCalibration.Controller->Placemarks->MapPositionController,
+                firstCalibration.Controller->RectTransformer());
+  walkNorth(4);
   firstCalibration.ConfirmPositionButtonClicked();
   Day.Wait(2);
-  TurnMap(Day, firstCalibration);
-  Day.Phone().Ar->Jump({1, 0, 1});
+  AlignMapWithStreet(Day, firstCalibration);
+  Day.Phone().Ar->JumpPositionBy({1, 0, 1});
   firstCalibration.GoToPositionCalibration();
   Day.Wait(1);
-  walkOn(4);
-  Confirm(Day, firstCalibration);
+  walkNorth(4);
+  ConfirmCalibration(Day, firstCalibration);
   EXPECT_EQ(Day.FindSceneError(), "");
   EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
   // The user calibrates again while walking to the next trench, but corrects nothing on the map.
-  MobileCalibrationManager& again = OpenCalibration(Day);
-  walkOn(10);
-  Confirm(Day, again);
-  EXPECT_LT(PositionError(Day), 0.5);
+  MobileCalibrationManager& secondCalibration = OpenCalibration(Day);
+  walkNorth(10);
+  ConfirmCalibration(Day, secondCalibration);
+  EXPECT_LT(UserPositionError(Day), 0.5);
 
-  // Relocalisation fails during the calibration, and the location service is off. So the position is unknown.
-  Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
+  // Relocalisation fails during the calibration, and the location service is off. So the position must be marked as
+  // uncertain.
+  Day.Phone().Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   for (const bool isRotatingMap : {false, true}) {
     MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
-    DragUserToMiddle(Day, *lastCalibration.Controller->Placemarks->MapPositionController,
-                     lastCalibration.Controller->RectTransformer());
+    DragMapToUser(Day, *lastCalibration.Controller->Placemarks->MapPositionController,
+                  lastCalibration.Controller->RectTransformer());
     if (isRotatingMap) lastCalibration.ConfirmPositionButtonClicked(), Day.Wait(2);
-    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
-    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
-    walkOn(8);
+    Day.Phone().Ar->LostPoseMode = LostPose::Estimated;
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
+    walkNorth(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
-    Confirm(Day, lastCalibration);
+    ConfirmCalibration(Day, lastCalibration);
     EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain()) << isRotatingMap;
   }
 }
 
-// A phone call changes tracking's origin, so the distance to the receiver is unknown. The manual position must stay.
-TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
+// A phone call changes tracking's origin, so the distance to the receiver is unknown. The position that the user has
+// set on the map must stay.
+TEST_F(Calibrations, KeepsManualPositionIfReceiverWasLeftBehind) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
-  Confirm(Day, OpenCalibration(Day));
+  ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
   for (const bool isPhoneLocked : {false, true}) {  // while the user leaves the receiver
     SCOPED_TRACE(isPhoneLocked);
     Day.WalkTo(3, 40);
-    Day.Phone().Walk->LeaveReceivers(true);
-    if (isPhoneLocked) Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.Phone().Walk->SetReceiversLeftBehind(true);
+    if (isPhoneLocked) Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, 60);
     if (isPhoneLocked) Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
-                     calibration.Controller->RectTransformer());
-    AnswerCall(Day);
-    Confirm(Day, calibration);
-    EXPECT_LT(PositionError(Day), 0.5);
-    Day.Phone().Walk->LeaveReceivers(false);
+    DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
+                  calibration.Controller->RectTransformer());
+    AnswerPhoneCall(Day);
+    ConfirmCalibration(Day, calibration);
+    EXPECT_LT(UserPositionError(Day), 0.5);
+    Day.Phone().Walk->SetReceiversLeftBehind(false);
   }
 }
 
-// While the phone is locked, the user walks away from the receiver. The application cannot detect that at once.
-TEST_F(Calibrations, DistantReceiverDoesNotContradictCalibration) {
+// The user walks away from the receiver with the phone locked, so the application does not notice the distance at once.
+// The receiver's position must not override the calibration.
+TEST_F(Calibrations, CalibrationOverridesDistantReceiver) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
-  Confirm(Day, OpenCalibration(Day));
+  ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
   Day.WalkTo(3, 40);
-  Day.Phone().Walk->LeaveReceivers(true);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Phone().Walk->SetReceiversLeftBehind(true);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 60);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(5);
   MobileCalibrationManager& calibration = OpenCalibration(Day);
-  DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
-                   calibration.Controller->RectTransformer());
-  Confirm(Day, calibration);
-  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  for (const bool hasCall : {false, true}) {
-    SCOPED_TRACE(hasCall);
-    if (hasCall) AnswerCall(Day);
+  DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
+                calibration.Controller->RectTransformer());
+  ConfirmCalibration(Day, calibration);
+  const auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  for (const bool hasPhoneCall : {false, true}) {
+    SCOPED_TRACE(hasPhoneCall);
+    if (hasPhoneCall) AnswerPhoneCall(Day);
     Day.Wait(15);
-    EXPECT_FALSE(accuracy.HasSceneDrifted());
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
-    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
-    Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
+    EXPECT_FALSE(accuracyManager.HasSceneDrifted());
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
+    Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the screen", [&] { return Day.MainScene().CurrentState() == MainSceneState::AdjustCalibration; });
     Day.Wait(1);
-    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // confirms the scene
+    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // the check mark confirms the scene
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
-    EXPECT_LT(PositionError(Day), 0.5);
-    EXPECT_FALSE(accuracy.IsSceneUncertain());
+    EXPECT_LT(UserPositionError(Day), 0.5);
+    EXPECT_FALSE(accuracyManager.IsSceneUncertain());
   }
-  AnswerCall(Day);
-  MobileCalibrationManager& again = OpenCalibration(Day);
+  AnswerPhoneCall(Day);
+  MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
   Day.Wait(2);
-  Confirm(Day, again);
-  EXPECT_LT(PositionError(Day), 0.5);
+  ConfirmCalibration(Day, lastCalibration);
+  EXPECT_LT(UserPositionError(Day), 0.5);
   Day.WalkTo(3, 64);
   Day.Wait(1);
   EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeftBehind());
 }
 
-// Calibrations while an external receiver checks the scene, but does not correct it.
+// After UseReceiver(), an external receiver checks the position of the scene, but does not correct it.
 struct CalibrationsWithReceiver : Calibrations {
   void UseReceiver() {
     Day.ChangeOptions(
@@ -432,157 +453,162 @@ struct CalibrationsWithReceiver : Calibrations {
     Day.Wait(5);
   }
   void WalkWithPhoneLocked(double north) {
-    Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, north);
     Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
   }
-  const PositionAccuracyManager& Accuracy = SingletonOf<PositionAccuracyManager>();
+  const PositionAccuracyManager& AccuracyManager = SingletonOf<PositionAccuracyManager>();
 };
 
 TEST_F(CalibrationsWithReceiver, NewReceiverCorrectsUserPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, calibration);
+  ConfirmCalibration(Day, calibration);
   WalkWithPhoneLocked(110);
   UseReceiver();
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
 }
 
-TEST_F(CalibrationsWithReceiver, DraggedMapFollowsReceiverToNextSite) {
+// The user drags the map to the right position, but then walks on with the phone locked before confirming it.
+TEST_F(CalibrationsWithReceiver, ReceiverReplacesManualPositionAfterWalk) {
   UseReceiver();
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
-                   calibration.Controller->RectTransformer());
+  DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
+                calibration.Controller->RectTransformer());
   WalkWithPhoneLocked(70);
-  Confirm(Day, calibration);
-  EXPECT_LT(PositionError(Day), 0.5);
+  ConfirmCalibration(Day, calibration);
+  EXPECT_LT(UserPositionError(Day), 0.5);
 }
 
-// The user drags the map, then cancels or returns to the measured position. Neither confirms the dragged position.
-TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
+// The user drags the map, then cancels the calibration or taps the button that moves the map back to the measured
+// position. The dragged position must not be used.
+TEST_F(CalibrationsWithReceiver, CancelledCalibrationIgnoresDraggedPosition) {
   UseReceiver();
-  Confirm(Day, OpenCalibration(Day));
-  for (const bool isCancelled : {true, false}) {
-    SCOPED_TRACE(isCancelled);
-    WalkWithPhoneLocked(isCancelled ? 70 : 110);
+  ConfirmCalibration(Day, OpenCalibration(Day));
+  for (const bool isCalibrationCancelled : {true, false}) {
+    SCOPED_TRACE(isCalibrationCancelled);
+    WalkWithPhoneLocked(isCalibrationCancelled ? 70 : 110);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(2);
-    const Vector2 middle(calibration.Controller->RectTransformer().ScalingTransform->Position());
-    Drag(Day, middle, middle + Vector2(150, 0));
-    isCancelled ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
+    const Vector2 mapCentre(calibration.Controller->RectTransformer().ScalingTransform->Position());
+    DragFinger(Day, mapCentre, mapCentre + Vector2(150, 0));
+    isCalibrationCancelled ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
     Day.Wait(3);
-    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
   }
 }
 
-// Below a bridge, there are no satellites, and relocalisation fails. So the receiver's last fix is outdated.
+// Below a bridge, there are no satellites, and relocalisation fails. So the receiver's last fix is outdated and must be
+// ignored.
 TEST_F(CalibrationsWithReceiver, IgnoresFixesFromBeforeFailedRelocalisation) {
   UseReceiver();
   for (const bool isRotatingMap : {false, true}) {
     SCOPED_TRACE(isRotatingMap);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(2);
-    DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
-                     calibration.Controller->RectTransformer());
+    DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
+                  calibration.Controller->RectTransformer());
     if (isRotatingMap) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
-    Day.Phone().Walk->CoverSky(true);
-    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
-    Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
-    Day.WalkTo(3, Day.Pose().Position.z + 8);
+    Day.Phone().Walk->SetSkyCovered(true);
+    Day.Phone().Ar->LostPoseMode = LostPose::Estimated;
+    Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientFeatures);
+    Day.WalkTo(3, Day.PhonePose().Position.z + 8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(1);
-    Confirm(Day, calibration);
-    EXPECT_TRUE(Accuracy.IsPositionUncertain());
-    Day.Phone().Walk->CoverSky(false);
+    ConfirmCalibration(Day, calibration);
+    EXPECT_TRUE(AccuracyManager.IsPositionUncertain());
+    Day.Phone().Walk->SetSkyCovered(false);
     Day.Wait(5);
   }
 }
 
-// The receiver is in the van. While the adjustment is open, the application notices that the scene is far from the
-// receiver.
+// The receiver is in the van, far from the user. While the screen "Adjust" is open, the application notices the
+// distance between scene and receiver. The user's correction must override the receiver.
 TEST_F(CalibrationsWithReceiver, ManualAdjustmentOverridesDistantReceiver) {
   UseReceiver();
-  Confirm(Day, OpenCalibration(Day));
+  ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WalkTo(3, 40);
   WalkWithPhoneLocked(52);
-  Day.Phone().Walk->LeaveReceivers(true);
+  Day.Phone().Walk->SetReceiversLeftBehind(true);
   WalkWithPhoneLocked(60);
   Day.Wait(3);
   Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(8);
-  EXPECT_TRUE(Accuracy.HasSceneDrifted());
+  EXPECT_TRUE(AccuracyManager.HasSceneDrifted());
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, -20});
   Day.Wait(3);
-  EXPECT_LT(PositionError(Day), 0.5);
-  EXPECT_FALSE(Accuracy.HasSceneDrifted());
+  EXPECT_LT(UserPositionError(Day), 0.5);
+  EXPECT_FALSE(AccuracyManager.HasSceneDrifted());
 }
 
-// The user has moved the scene to a wrong place, and tracking is lost for a moment. "Adjust" must correct the scene.
+// The user has moved the scene to a wrong place by hand, and tracking is lost for a moment. The button "Adjust" must
+// correct the scene by the receiver.
 TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
   UseReceiver();
-  Confirm(Day, OpenCalibration(Day));
+  ConfirmCalibration(Day, OpenCalibration(Day));
   Day.WalkTo(3, 40);
   Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(1);
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, 8});
   Day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
   Day.Wait(15);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::ExcessiveMotion);
   Day.Wait(0.5);
-  Day.Phone().Ar->Lose(ArNotTrackingReason::None);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   Day.Wait(3);
-  EXPECT_TRUE(Accuracy.HasSceneDrifted());
-  Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+  EXPECT_TRUE(AccuracyManager.HasSceneDrifted());
+  Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   Day.Wait(3);
-  EXPECT_LT(PositionError(Day), 0.5);
+  EXPECT_LT(UserPositionError(Day), 0.5);
 }
 
-// Tracking has not noticed a drive, so the scene is 300 m away. The map must still show the user's true position.
-TEST_F(Calibrations, AdjustingMapKeepsUserPosition) {
+// Tracking has not noticed a drive, so the scene is 300 m away from its true position. The map must still show the
+// user's true position. Dragging the map must correct the scene.
+TEST_F(Calibrations, MapShowsUserCorrectlyDespiteDisplacedScene) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, calibration);
+  ConfirmCalibration(Day, calibration);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
   Day.Wait(20);
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.Wait(1);
-  auto& map = *FindComponent<MapManager>();
-  const auto& mapLayer = *map.Object().GetInChildren<MapPlacemarkProvider>();
-  const auto mapError = [&] {
-    return GeoCoordinate::Distance(mapLayer.MapPositionController->GetCurrentGeoCoordinates(),
-                                   Day.Phone().Walk->ToGeo(Day.Pose().Position));
+  auto& mapManager = *FindComponent<MapManager>();
+  const auto& mapPlacemarks = *mapManager.Object().GetInChildren<MapPlacemarkProvider>();
+  const auto mapPositionError = [&] {
+    return GeoCoordinate::Distance(mapPlacemarks.MapPositionController->GetCurrentGeoCoordinates(),
+                                   Day.Phone().Walk->ToGeo(Day.PhonePose().Position));
   };
-  const auto adjustMap = [&](const std::function<void()>& work) {
-    Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
-    Day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
+  const auto adjustMap = [&](const std::function<void()>& dragMap) {
+    Day.MainScene().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
+    Day.WaitFor("the adjustment", [&] { return mapManager.CurrentState() == MapState::Adjustment; });
     Day.Wait(1);
-    EXPECT_LT(mapError(), 5);
-    work();
-    map.CloseAdjustCalibrationButtonClicked();
-    Day.WaitFor("its end", [&] { return map.CurrentState() == MapState::Default; });
+    EXPECT_LT(mapPositionError(), 5);
+    dragMap();
+    mapManager.CloseAdjustCalibrationButtonClicked();
+    Day.WaitFor("its end", [&] { return mapManager.CurrentState() == MapState::Default; });
   };
-  EXPECT_LT(mapError(), 5);
+  EXPECT_LT(mapPositionError(), 5);
   adjustMap([] {});
-  const auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  EXPECT_TRUE(accuracy.IsPositionUncertain());
-  map.UserPositionButtonClicked();
-  EXPECT_LT(mapError(), 5);
+  const auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  EXPECT_TRUE(accuracyManager.IsPositionUncertain());
+  mapManager.UserPositionButtonClicked();
+  EXPECT_LT(mapPositionError(), 5);
 
-  adjustMap([&] { DragUserToMiddle(Day, *mapLayer.MapPositionController, *mapLayer.RectTransformer); });
-  EXPECT_FALSE(accuracy.IsSceneUncertain());
+  adjustMap([&] { DragMapToUser(Day, *mapPlacemarks.MapPositionController, *mapPlacemarks.RectTransformer); });
+  EXPECT_FALSE(accuracyManager.IsSceneUncertain());
   Day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
   Day.Wait(1);
   EXPECT_EQ(Day.FindSceneError(), "");
 }
 
-// The location service is off, and so is the compass. The user has corrected nothing by hand.
-TEST_F(Calibrations, SceneIsUncertainWithoutAnyPosition) {
-  Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
+// Without the location service, the compass does not work either. The user corrects nothing by hand.
+TEST_F(Calibrations, SceneIsUncertainWithoutLocationService) {
+  Day.Phone().Permissions->SetPermissionAnswer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
-  Confirm(Day, OpenCalibration(Day));
+  ConfirmCalibration(Day, OpenCalibration(Day));
   EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain());
   EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
 }

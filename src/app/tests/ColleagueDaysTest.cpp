@@ -1,6 +1,6 @@
-// Random days on which a colleague changes and deletes the same objects and tags as the user, even while the user has a
-// form open or sends a change. Requests and responses get lost. At the end, the server must have all changes that were
-// reported as saved, unless newer ones have replaced them. The phone must show the same as the server.
+// Random days on which a colleague changes and deletes the same objects and tags as the user, even while the user edits
+// or sends them. Requests and responses get lost. At the end, the server must have all changes that were reported as
+// saved, unless newer ones have replaced them. The phone must show the same as the server.
 #include "CaptureRig.h"
 #include "GpsUtils.h"
 #include "MobileInfocardController.h"
@@ -12,83 +12,86 @@
 namespace plom {
 namespace {
 
-constexpr const char* OBJECTS = "/companies/acme/teams/north/sources/water/layer/";
-constexpr const char* TAGS = "/api/companies/acme/teams/north/tags";
+constexpr const char* LAYERS_PATH = "/companies/acme/teams/north/sources/water/layer/";
+constexpr const char* TAGS_PATH = "/api/companies/acme/teams/north/tags";
 
-// The values of an object or tag by their names. Null if it does not exist.
+// The values of an object or tag, by their names. std::nullopt if it does not exist.
 using Values = std::optional<std::map<std::string, std::string>>;
-constexpr const char* POSITION = "position";  // the name of the position's value
-constexpr const char* ANY_VALUE = "?";        // stands for a value that the test cannot predict
-constexpr const char* DELETED = "deleted";    // a value of Item::Existence
+constexpr const char* POSITION_KEY = "position";  // in Values
+constexpr const char* ANY_VALUE = "?";            // stands for a value that the test cannot predict
+constexpr const char* DELETED = "deleted";        // in Record::ExistenceValues
 
 class ColleagueDayTest : public CaptureRig {
  protected:
   void RunDay(std::uint64_t seed) {
     Random = Dice(seed);
     _dayName = Format("day {0}", static_cast<int>(seed));
-    for (const Item& item : _items) Delete(item);
-    _items.clear();
+    for (const Record& record : _records) Delete(record);
+    _records.clear();
     Rig.reset();
-    std::filesystem::remove_all(Folder.Path);
-    std::filesystem::create_directory(Folder.Path);
+    std::filesystem::remove_all(PhoneFolder.Path);
+    std::filesystem::create_directory(PhoneFolder.Path);
     for (int i = 0; i < 4; ++i) CreateObject();
     for (int i = 0; i < 4; ++i) CreateTag();
-    Restart(Link("demo"));
+    Restart(SignInLink("demo"));
     for (int i = 0; i < 12 && !HasFailure(); ++i) {
-      RestoreServices();
-      _itemBeingSent = nullptr;
+      ClearServerFaults();
+      _recordBeingSent = nullptr;
       _isColleagueActive = true;
-      Item& item = RandomItem();
-      SCOPED_TRACE(Format("step {0}, {1}", i, item.Id));
-      item.IsTag ? EditOrResolveTag(item) : EditOrDeleteObject(item);
+      Record& record = RandomRecord();
+      SCOPED_TRACE(Format("step {0}, {1}", i, record.Id));
+      record.IsTag ? EditOrResolveTag(record) : EditOrDeleteObject(record);
       if (!HasFailure()) Wait(RandomBelow(20));
     }
     if (HasFailure()) return;
     _isColleagueActive = false;
-    RestoreServices();
+    ClearServerFaults();
     Wait(120);
-    for (const Item& item : _items) {
+    for (const Record& record : _records) {
       SCOPED_TRACE("two minutes later");
-      CheckServer(item);
-      if (item.WasLastChangedByUser) CheckPhone(item);
+      CheckSavedValues(record);
+      if (record.WasLastChangedByUser) CheckShownValues(record);
     }
     WalkTo(-50);
     WalkTo(45);
     Wait(30);
-    for (const Item& item : _items) CheckPhone(item);
+    for (const Record& record : _records) CheckShownValues(record);
   }
 
  private:
-  // A value of an object or tag, as the user or the colleague has sent it to the server.
+  // A value that the user or the colleague has sent to the server.
   struct SentValue {
     std::string Value;
-    bool IsCertain;  // it was saved, and has replaced all earlier values
+    bool ReplacesEarlierValues;  // false if the value may be unsaved, or an earlier value may be saved after it
   };
   // An object or tag.
-  struct Item {
+  struct Record {
     std::string Id;
     bool IsTag = false;
     std::map<std::string, std::vector<SentValue>> SentValues;  // by the value's name; the newest is the last
-    std::vector<SentValue> Existence{{"", true}};              // "" or DELETED; the newest is the last
-    bool WasLastChangedByUser = false;                         // true even if the server has refused the change
+    std::vector<SentValue> ExistenceValues{{"", true}};        // "" while it exists, or DELETED; the newest is the last
+    bool WasLastChangedByUser = false;                         // even if the server has refused the change
     std::string History;                                       // printed if a check fails
   };
 
-  void AddToHistory(Item& item, const std::string& event) { item.History += Format("\n{0:F1} s: {1}", Now(), event); }
-  std::string NewText() { return Format("{0} no. {1}", _dayName, ++_textCount); }
-  Item& RandomItem() { return _items[static_cast<std::size_t>(RandomBelow(static_cast<int>(_items.size())))]; }
-
-  // ---- what the server has ----
-
-  std::string PathOf(const Item& item) const {
-    return item.IsTag ? Format("{0}/{1}", TAGS, item.Id)
-                      : Format("{0}{1}/placemarks/{2}", OBJECTS, _hydrantLayer, item.Id);
+  void AddToHistory(Record& record, const std::string& event) {
+    record.History += Format("\n{0:F1} s: {1}", MonotonicSeconds(), event);
   }
-  std::optional<TagViewModel> LoadTag(const Item& item) {
-    const std::string search =
-        Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS, _site.Latitude, _site.Longitude);
-    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", search).Body))
-      if (tag.Id.Text() == item.Id) return tag;
+  std::string NewUniqueText() { return Format("{0} no. {1}", _dayName, ++_uniqueTextCount); }
+  Record& RandomRecord() { return _records[static_cast<std::size_t>(RandomBelow(static_cast<int>(_records.size())))]; }
+
+  // ---- data on the server ----
+
+  std::string UrlPathOf(const Record& record) const {
+    return record.IsTag ? Format("{0}/{1}", TAGS_PATH, record.Id)
+                        : Format("{0}{1}/placemarks/{2}", LAYERS_PATH, _hydrantLayerId, record.Id);
+  }
+  std::optional<TagViewModel> LoadTag(const Record& record) {
+    const std::string searchPath = Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS_PATH,
+                                          _siteOrigin.Latitude, _siteOrigin.Longitude);
+    for (const TagViewModel& tag :
+         FromJson<std::vector<TagViewModel>>(Server.SendColleagueRequest("GET", searchPath).Body))
+      if (tag.Id.Text() == record.Id) return tag;
     return {};
   }
   static std::string PositionText(double latitude, double longitude) {
@@ -97,323 +100,345 @@ class ColleagueDayTest : public CaptureRig {
   static std::map<std::string, std::string> ValuesOf(const TagViewModel& tag) {
     return {{"Comment", tag.Comment},
             {"Type", ToText(tag.Type)},
-            {POSITION, PositionText(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
+            {POSITION_KEY, PositionText(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
   }
   static std::map<std::string, std::string> ValuesOf(const PlacemarkFullDataViewModel& object) {
-    std::map<std::string, std::string> values{{POSITION, PositionText(object.Latitude, object.Longitude)}};
-    for (const char* name : {"Serial", "Owner"}) values[name] = FindIn(object.DynamicProperties, name)->value_or("");
+    std::map<std::string, std::string> values{{POSITION_KEY, PositionText(object.Latitude, object.Longitude)}};
+    for (const char* valueName : {"Serial", "Owner"})
+      values[valueName] = FindByKey(object.DynamicProperties, valueName)->value_or("");
     return values;
   }
-  Values LoadSavedValues(const Item& item) {
-    if (item.IsTag) {
-      const auto tag = LoadTag(item);
+  Values LoadSavedValues(const Record& record) {
+    if (record.IsTag) {
+      const auto tag = LoadTag(record);
       return tag ? Values(ValuesOf(*tag)) : Values();
     }
-    const auto reply = Server.Ask("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + item.Id);
+    const auto reply =
+        Server.SendColleagueRequest("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + record.Id);
     return reply.Status == 200 ? Values(ValuesOf(FromJson<PlacemarkFullDataViewModel>(reply.Body))) : Values();
   }
 
   // ---- the colleague ----
 
   void BeforeEachFrame() override {
-    if (_isColleagueActive && RandomBelow(80) == 0) ChangeByColleague(RandomItem());
+    if (_isColleagueActive && RandomBelow(80) == 0) ChangeAsColleague(RandomRecord());
   }
 
-  // Returns a random position near the end of the user's walk.
+  // Returns a random position near the end of the walk, where the user will be.
   GeoCoordinate RandomPosition() {
     constexpr double METRES_PER_DEGREE = 111320;
     const double north = Random.Between(0, 15), east = Random.Between(35, 55);
-    return {_site.Latitude + north / METRES_PER_DEGREE,
-            _site.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_site.Latitude)), 0};
+    return {_siteOrigin.Latitude + north / METRES_PER_DEGREE,
+            _siteOrigin.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_siteOrigin.Latitude)), 0};
   }
   CompanyViewModel LoadCompany() {
-    return FromJson<CompanyViewModel>(Server.Ask("GET", "/api/companies/acme?teamSlug=north").Body);
+    return FromJson<CompanyViewModel>(Server.SendColleagueRequest("GET", "/api/companies/acme?teamSlug=north").Body);
   }
   void CreateObject() {
-    if (_hydrantLayer.empty())
-      for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
-               Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
-        if (entry.FeatureLayerName == "Hydrant") _hydrantLayer = entry.FeatureLayerConfigurationId.Text();
+    if (_hydrantLayerId.empty())
+      for (const auto& objectTemplate : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
+               Server.SendColleagueRequest("GET", "/companies/acme/teams/north/placemarktemplates").Body))
+        if (objectTemplate.FeatureLayerName == "Hydrant")
+          _hydrantLayerId = objectTemplate.FeatureLayerConfigurationId.Text();
     const GeoCoordinate position = RandomPosition();
     const NewPlacemarkCreateViewModel request{
-        std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}), {{"Serial", NewText()}}};
-    const auto reply = Server.Ask("POST", Format("{0}{1}/placemarks", OBJECTS, _hydrantLayer), ToJson(request));
-    _items.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
-    ReadInitialValues(_items.back());
+        std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}),
+        {{"Serial", NewUniqueText()}}};
+    const auto reply =
+        Server.SendColleagueRequest("POST", Format("{0}{1}/placemarks", LAYERS_PATH, _hydrantLayerId), ToJson(request));
+    _records.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
+    StoreInitialValues(_records.back());
   }
   void CreateTag() {
     TagCreateViewModel request;
     request.GeoLocation = RandomPosition();
-    request.Comment = NewText();
-    const auto tag = FromJson<TagViewModel>(Server.Ask("POST", TAGS, ToJson(request)).Body);
-    _items.push_back({.Id = tag.Id.Text(), .IsTag = true});
-    ReadInitialValues(_items.back());
+    request.Comment = NewUniqueText();
+    const auto tag = FromJson<TagViewModel>(Server.SendColleagueRequest("POST", TAGS_PATH, ToJson(request)).Body);
+    _records.push_back({.Id = tag.Id.Text(), .IsTag = true});
+    StoreInitialValues(_records.back());
   }
-  void ReadInitialValues(Item& item) {
-    const Values saved = LoadSavedValues(item);
-    for (const auto& [name, value] : *saved) item.SentValues[name] = {{value, true}};
+  void StoreInitialValues(Record& record) {
+    const Values savedValues = LoadSavedValues(record);
+    for (const auto& [valueName, value] : *savedValues) record.SentValues[valueName] = {{value, true}};
   }
-  void Delete(const Item& item) {
-    item.IsTag ? Server.Ask("DELETE", PathOf(item)) : Server.Ask("POST", PathOf(item) + "/deletions", "{}");
+  void Delete(const Record& record) {
+    record.IsTag ? Server.SendColleagueRequest("DELETE", UrlPathOf(record))
+                 : Server.SendColleagueRequest("POST", UrlPathOf(record) + "/deletions", "{}");
   }
 
-  // The colleague changes or deletes the item. Does nothing if it does not exist any more.
-  void ChangeByColleague(Item& item) {
-    const Values valuesBefore = LoadSavedValues(item);
+  // Changes or deletes the record as the colleague. Does nothing if it does not exist any more.
+  void ChangeAsColleague(Record& record) {
+    const Values valuesBefore = LoadSavedValues(record);
     if (!valuesBefore) return;
-    // False while a change by the user is being sent: the server may save that change before or after this one.
-    const bool isCertain = _itemBeingSent != &item;
-    item.WasLastChangedByUser = false;
-    const int action = RandomBelow(8);
-    if (action == 0) {
-      Delete(item);
-      AddToHistory(item, "the colleague deletes it");
-      return item.Existence.push_back({DELETED, isCertain});
+    // While the user's change is being sent, the server may save it before or after the colleague's change.
+    const bool replacesEarlierValues = _recordBeingSent != &record;
+    record.WasLastChangedByUser = false;
+    const int changeKind = RandomBelow(8);
+    if (changeKind == 0) {
+      Delete(record);
+      AddToHistory(record, "the colleague deletes it");
+      return record.ExistenceValues.push_back({DELETED, replacesEarlierValues});
     }
-    const GeoCoordinate position = RandomPosition();
-    const std::string path = PathOf(item);
-    if (item.IsTag) {
-      const TagViewModel tag = *LoadTag(item);
+    const GeoCoordinate changedPosition = RandomPosition();
+    const std::string urlPath = UrlPathOf(record);
+    if (record.IsTag) {
+      const TagViewModel tag = *LoadTag(record);
       TagCreateViewModel changedTag;
-      changedTag.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
-      changedTag.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
-      changedTag.Comment = action > 3 ? NewText() : tag.Comment;
-      Server.Ask("PUT", path, ToJson(changedTag));
-    } else if (action < 3) {
+      changedTag.GeoLocation = changeKind < 3 ? changedPosition : tag.GeoLocation.ToGeoCoordinate();
+      changedTag.Type = changeKind == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
+      changedTag.Comment = changeKind > 3 ? NewUniqueText() : tag.Comment;
+      Server.SendColleagueRequest("PUT", urlPath, ToJson(changedTag));
+    } else if (changeKind < 3) {
       const EditPositionViewModel request{
-          std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
-      Server.Ask("POST", path + "/position", ToJson(request));
+          std::make_shared<PointDto>(NewPosition{changedPosition.Latitude, changedPosition.Longitude, 46})};
+      Server.SendColleagueRequest("POST", urlPath + "/position", ToJson(request));
     } else {
-      const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewText()}}};
-      Server.Ask("POST", path + "/attributes", ToJson(request));
+      const EditAttributeViewModel request{{{changeKind < 6 ? "Owner" : "Serial", NewUniqueText()}}};
+      Server.SendColleagueRequest("POST", urlPath + "/attributes", ToJson(request));
     }
-    const Values after = LoadSavedValues(item);
-    for (const auto& [name, value] : *after)
-      if (value != valuesBefore->at(name)) {
-        item.SentValues[name].push_back({value, isCertain});
-        AddToHistory(item,
-                     Format("the colleague sets {0} to {1}{2}", name, value, isCertain ? "" : " while the user sends"));
+    const Values valuesAfter = LoadSavedValues(record);
+    for (const auto& [valueName, value] : *valuesAfter)
+      if (value != valuesBefore->at(valueName)) {
+        record.SentValues[valueName].push_back({value, replacesEarlierValues});
+        AddToHistory(record, Format("the colleague sets {0} to {1}{2}", valueName, value,
+                                    replacesEarlierValues ? "" : " while the user sends"));
       }
   }
 
   // ---- the user ----
 
-  // Moves the user to the east or west, until the user is this many metres east of the site's origin.
+  // Moves the user to this position, in metres east of the site's origin.
   void WalkTo(float east) {
-    constexpr float STEP = 0.3f;  // metres per frame
-    TruePose pose = Phone->Walk->Now();
+    constexpr float METRES_PER_FRAME = 0.3f;
+    TruePose pose = Phone->Walk->CurrentPose();
     pose.HeadingDegrees = east < pose.Position.x ? -90 : 90;
-    while (std::abs(pose.Position.x - east) > STEP) {
-      pose.Position.x += east < pose.Position.x ? -STEP : STEP;
-      Phone->Walk->Place(pose);
+    while (std::abs(pose.Position.x - east) > METRES_PER_FRAME) {
+      pose.Position.x += east < pose.Position.x ? -METRES_PER_FRAME : METRES_PER_FRAME;
+      Phone->Walk->PlacePhone(pose);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  // After an uncertain value, the next one is uncertain, too: the server may have saved them in the other order.
-  void AddSentValue(Item& item, const char* name, const std::string& value, bool isSaved) {
-    std::vector<SentValue>& values = item.SentValues[name];
-    values.push_back({value, isSaved && values.back().IsCertain});
+  // Stores a value that the user has sent. ReplacesEarlierValues is false if the value or an earlier one may be
+  // unsaved: the server may then save the earlier value last.
+  void AddSentValue(Record& record, const char* valueName, const std::string& value, bool isChangeSaved) {
+    std::vector<SentValue>& values = record.SentValues[valueName];
+    values.push_back({value, isChangeSaved && values.back().ReplacesEarlierValues});
   }
   // Sends a form until it closes, at most three times. Returns true if the change was saved.
-  bool SendForm(Item& item, const std::string& path, const std::function<void()>& send,
-                const std::function<bool()>& isOpen, const std::function<bool()>& isClosed) {
-    bool isSaved = false;
-    for (int tries = 0; tries < 3 && !isSaved && !HasFailure(); ++tries) {
+  bool SendForm(Record& record, const std::string& path, const std::function<void()>& send,
+                const std::function<bool()>& isFormOpen, const std::function<bool()>& isFormClosed) {
+    bool isChangeSaved = false;
+    for (int attempt = 0; attempt < 3 && !isChangeSaved && !HasFailure(); ++attempt) {
       InjectRandomFault(path);
       ClearShownToasts();
-      _itemBeingSent = &item;
-      AddToHistory(item, "the user sends to " + path);
-      item.WasLastChangedByUser = true;
+      _recordBeingSent = &record;
+      AddToHistory(record, "the user sends to " + path);
+      record.WasLastChangedByUser = true;
       send();
       Rig->RunFrames(2, FRAME_SECONDS);
-      EXPECT_TRUE(WaitUntil([&] { return isClosed() || isOpen(); })) << path;
+      EXPECT_TRUE(WaitUntil([&] { return isFormClosed() || isFormOpen(); })) << path;
       Wait(1);
-      isSaved = isClosed() && !WasToastShown("SystemMessages/gone_from_record");
-      AddToHistory(item, isSaved              ? "saved"
-                         : isClosed()         ? "deleted meanwhile"
-                         : IsOutcomeUnknown() ? "unknown outcome"
-                                              : "refused");
-      if (isClosed()) break;
+      isChangeSaved = isFormClosed() && !WasToastShown("SystemMessages/gone_from_record");
+      AddToHistory(record, isChangeSaved               ? "saved"
+                           : isFormClosed()            ? "deleted meanwhile"
+                           : IsRequestOutcomeUnknown() ? "unknown outcome"
+                                                       : "refused");
+      if (isFormClosed()) break;
     }
-    if (isSaved) _itemBeingSent = nullptr;
-    return isSaved;
+    if (isChangeSaved) _recordBeingSent = nullptr;
+    return isChangeSaved;
   }
 
-  // Taps the screen, then touches it again and drags by this offset in pixels.
+  // Taps the screen. Then touches it again and drags by this offset, in pixels.
   void TapAndDrag(const Vector2& offset) {
-    const Vector2 start(200, 500);
+    const Vector2 startPixel(200, 500);
     const std::pair<TouchPhase, Vector2> touches[] = {
-        {TouchPhase::Began, start},          {TouchPhase::Ended, start},
-        {TouchPhase::Began, start},          {TouchPhase::Moved, start + offset / 2.0f},
-        {TouchPhase::Moved, start + offset}, {TouchPhase::Ended, start + offset}};
-    for (const auto& [phase, pixel] : touches) {
-      Phone->Touches->Put(0, phase, pixel);
+        {TouchPhase::Began, startPixel},          {TouchPhase::Ended, startPixel},
+        {TouchPhase::Began, startPixel},          {TouchPhase::Moved, startPixel + offset / 2.0f},
+        {TouchPhase::Moved, startPixel + offset}, {TouchPhase::Ended, startPixel + offset}};
+    for (const auto& [touchPhase, pixel] : touches) {
+      Phone->Touches->AddTouch(0, touchPhase, pixel);
       Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
 
   // Returns the object's placemark in the scene, or null.
-  PlacemarkRefPtr FindPlacemark(const Item& item) const {
+  PlacemarkRefPtr FindPlacemark(const Record& record) const {
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (placemark->PlacemarkViewModel->Id == item.Id) return placemark;
+      if (placemark->PlacemarkViewModel->Id == record.Id) return placemark;
     return nullptr;
   }
   // Returns the tag's marker in the scene, or null.
-  TagPreviewController* FindMarker(const Item& item) const {
+  TagPreviewController* FindTagMarker(const Record& record) const {
     for (TagPreviewController* marker : FindComponents<TagPreviewController>())
-      if (marker->TagModel && marker->TagModel->Id.Text() == item.Id) return marker;
+      if (marker->TagModel && marker->TagModel->Id.Text() == record.Id) return marker;
     return nullptr;
   }
 
-  void EditOrDeleteObject(Item& item) {
-    const PlacemarkRefPtr placemark = FindPlacemark(item);
+  void EditOrDeleteObject(Record& record) {
+    const PlacemarkRefPtr placemark = FindPlacemark(record);
     if (!placemark) return;
     using Card = MobileInfocardController;
-    const auto card = [] { return FindComponent<Card>(); };
-    const auto isAdjusting = [&] { return card() && card()->CurrentState() == Card::State::Adjustment; };
+    const auto findInfoCard = [] { return FindComponent<Card>(); };
+    const auto isEditFormOpen = [&] {
+      return findInfoCard() && findInfoCard()->CurrentState() == Card::State::Adjustment;
+    };
     SingletonOf<IPlacemarkSelector>().SelectPlacemark(placemark);
-    WaitUntil([&] { return card() != nullptr; }, 10);
+    WaitUntil([&] { return findInfoCard() != nullptr; }, 10);
     Wait(1 + RandomBelow(5));
-    if (!card()) return;
+    if (!findInfoCard()) return;
     if (RandomBelow(5) == 0) {
       const bool isDeleted = SendForm(
-          item, "/deletions",
+          record, "/deletions",
           [&] {
-            if (card()) card()->DeletePlacemark();
+            if (findInfoCard()) findInfoCard()->DeletePlacemark();
           },
-          [&] { return card() && card()->Preview->Object().IsActive(); }, [&] { return !card(); });
-      item.Existence.push_back({DELETED, isDeleted});
+          [&] { return findInfoCard() && findInfoCard()->RecordSheet->Object().IsActive(); },
+          [&] { return !findInfoCard(); });
+      record.ExistenceValues.push_back({DELETED, isDeleted});
     } else {
-      card()->Preview->EditButton->Click();
-      WaitUntil([&] { return !card() || isAdjusting(); }, 70);
-      if (isAdjusting()) {
-        const bool isMoved = RandomBelow(3) == 0;
-        const std::string text = NewText();
-        const auto& attributes = *card()->Placement->Attributes->FieldsContainer;
-        isMoved ? TapAndDrag({0, 200}) : attributes.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(text);
+      findInfoCard()->RecordSheet->EditButton->Click();
+      WaitUntil([&] { return !findInfoCard() || isEditFormOpen(); }, 70);
+      if (isEditFormOpen()) {
+        const bool isPositionChanged = RandomBelow(3) == 0;
+        const std::string newSerial = NewUniqueText();
+        const auto& attributeFields = *findInfoCard()->ObjectForm->Attributes->FieldsContainer;
+        isPositionChanged ? TapAndDrag({0, 200})
+                          : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newSerial);
         Wait(RandomBelow(10));
-        const bool isSaved = SendForm(
-            item, isMoved ? "/position" : "/attributes?",
+        const bool isChangeSaved = SendForm(
+            record, isPositionChanged ? "/position" : "/attributes?",
             [&] {
-              if (card()) PressDone(*card()->Placement);
+              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->ObjectForm);
             },
-            [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); });
-        isMoved ? AddSentValue(item, POSITION, ANY_VALUE, isSaved) : AddSentValue(item, "Serial", text, isSaved);
+            [&] { return findInfoCard() && findInfoCard()->ObjectForm->Object().IsActive(); },
+            [&] { return !findInfoCard(); });
+        isPositionChanged ? AddSentValue(record, POSITION_KEY, ANY_VALUE, isChangeSaved)
+                          : AddSentValue(record, "Serial", newSerial, isChangeSaved);
       }
     }
-    if (isAdjusting()) PressAndConfirm(*card()->CancelButton, *card()->Placement);
+    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->ObjectForm);
     Wait(1);
-    if (card()) card()->CloseInfocardRequested.Invoke();
-    EXPECT_TRUE(WaitUntil([&] { return !card(); })) << item.History;
+    if (findInfoCard()) findInfoCard()->CloseInfocardRequested.Invoke();
+    EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << record.History;
   }
 
-  void EditOrResolveTag(Item& item) {
-    TagPreviewController* marker = FindMarker(item);
+  void EditOrResolveTag(Record& record) {
+    TagPreviewController* marker = FindTagMarker(record);
     if (!marker) return;
-    const auto menu = [] { return FindComponent<TagMenuController>(); };
-    const auto form = [] { return FindComponent<TagEditingController>(); };
+    const auto findTagMenu = [] { return FindComponent<TagMenuController>(); };
+    const auto findTagForm = [] { return FindComponent<TagEditingController>(); };
     SingletonOf<SceneManager>().OnTagSelected.Invoke(marker->TagModel);
-    ASSERT_TRUE(WaitUntil([&] { return menu() != nullptr; }, 10));
+    ASSERT_TRUE(WaitUntil([&] { return findTagMenu() != nullptr; }, 10));
     Wait(1 + RandomBelow(5));
-    const int action = RandomBelow(5);
-    if (action == 0) return ResolveTag(item);
-    const bool isMoved = action == 1;
-    if (menu()) Main->TriggerEvent(isMoved ? Event::TagPlacementRequested : Event::TagUpdateRequested);
-    const auto state = isMoved ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
-    const auto isOpen = [&] { return form() && form()->CurrentState() == state; };
-    if (!WaitUntil(isOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
+    const int editKind = RandomBelow(5);
+    if (editKind == 0) return ResolveTag(record);
+    const bool isPositionChanged = editKind == 1;
+    if (findTagMenu())
+      MainScene->TriggerEvent(isPositionChanged ? Event::TagPlacementRequested : Event::TagUpdateRequested);
+    const auto formState = isPositionChanged ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
+    const auto isFormOpen = [&] { return findTagForm() && findTagForm()->CurrentState() == formState; };
+    if (!WaitUntil(isFormOpen, 10)) return MainScene->TriggerEvent(Event::CloseTagPreviewRequested);
     Wait(1);
-    const std::string text = NewText();
-    const bool isCommentChanged = !isMoved && Random.Toss();
-    if (isCommentChanged) form()->Content->TextNoteInputField->SetText(text);
-    TagType type{};
-    if (!isMoved && !isCommentChanged)
-      for (const TagToggle& toggle : form()->Toggles)
-        if (!toggle.Toggle->IsOn()) type = toggle.TagType;
-    for (const TagToggle& toggle : form()->Toggles)
-      if (!isMoved && !isCommentChanged && toggle.TagType == type) toggle.Toggle->SetOn(true);
+    const std::string newComment = NewUniqueText();
+    const bool isCommentChanged = !isPositionChanged && Random.TossCoin();
+    if (isCommentChanged) findTagForm()->Content->TextNoteInputField->SetText(newComment);
+    TagType newTagType{};
+    if (!isPositionChanged && !isCommentChanged)
+      for (const TagToggle& toggle : findTagForm()->Toggles)
+        if (!toggle.Toggle->IsOn()) newTagType = toggle.TagType;
+    for (const TagToggle& toggle : findTagForm()->Toggles)
+      if (!isPositionChanged && !isCommentChanged && toggle.TagType == newTagType) toggle.Toggle->SetOn(true);
     Wait(RandomBelow(10));
-    const bool isSaved = SendForm(
-        item, TAGS,
+    const bool isChangeSaved = SendForm(
+        record, TAGS_PATH,
         [&] {
-          if (!form()) return;
-          (isMoved ? form()->PositionTranslationScreen->NextButton : form()->Content->SubmitButton)->Click();
+          if (!findTagForm()) return;
+          (isPositionChanged ? findTagForm()->PositionTranslationScreen->NextButton
+                             : findTagForm()->Content->SubmitButton)
+              ->Click();
         },
-        isOpen, [&] { return !form(); });
-    if (isMoved)
-      AddSentValue(item, POSITION, ANY_VALUE, isSaved);
+        isFormOpen, [&] { return !findTagForm(); });
+    if (isPositionChanged)
+      AddSentValue(record, POSITION_KEY, ANY_VALUE, isChangeSaved);
     else
-      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? text : ToText(type), isSaved);
-    if (form()) Main->TriggerEvent(Event::CloseTagCreationRequested);
-    EXPECT_TRUE(WaitUntil([&] { return !form() && Main->CurrentState() == State::Scene; }));
+      AddSentValue(record, isCommentChanged ? "Comment" : "Type", isCommentChanged ? newComment : ToText(newTagType),
+                   isChangeSaved);
+    if (findTagForm()) MainScene->TriggerEvent(Event::CloseTagCreationRequested);
+    EXPECT_TRUE(WaitUntil([&] { return !findTagForm() && MainScene->CurrentState() == State::Scene; }));
   }
 
-  void ResolveTag(Item& item) {
-    InjectRandomFault(TAGS);
+  void ResolveTag(Record& record) {
+    InjectRandomFault(TAGS_PATH);
     ClearShownToasts();
-    _itemBeingSent = &item;
-    AddToHistory(item, "the user resolves it");
-    item.WasLastChangedByUser = true;
-    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(item.Id));
-    Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    const char *resolved = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
-    EXPECT_TRUE(WaitUntil([&] { return WasToastShown(resolved) || WasToastShown(refused) || IsOutcomeUnknown(); }));
-    AddToHistory(item, WasToastShown(resolved) ? "resolved" : WasToastShown(refused) ? "refused" : "unknown outcome");
-    item.Existence.push_back({DELETED, WasToastShown(resolved)});
+    _recordBeingSent = &record;
+    AddToHistory(record, "the user resolves it");
+    record.WasLastChangedByUser = true;
+    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(record.Id));
+    MainScene->TriggerEvent(Event::CloseTagPreviewRequested);
+    const char *resolvedKey = "SystemMessages/tag_resolved_message", *refusedKey = "SystemMessages/tag_deletion_failed";
+    EXPECT_TRUE(WaitUntil(
+        [&] { return WasToastShown(resolvedKey) || WasToastShown(refusedKey) || IsRequestOutcomeUnknown(); }));
+    AddToHistory(record, WasToastShown(resolvedKey)  ? "resolved"
+                         : WasToastShown(refusedKey) ? "refused"
+                                                     : "unknown outcome");
+    record.ExistenceValues.push_back({DELETED, WasToastShown(resolvedKey)});
   }
 
   // ---- checks ----
 
-  // True if the server may have this value: it is the last certain one, or a newer one.
-  static bool IsPossible(const std::vector<SentValue>& sentValues, const std::string& value) {
-    for (auto sent = sentValues.rbegin(); sent != sentValues.rend(); ++sent) {
-      if (sent->Value == value || sent->Value == ANY_VALUE) return true;
-      if (sent->IsCertain) return false;
+  // True if this value was sent, and no later value has certainly replaced it.
+  static bool IsPossibleValue(const std::vector<SentValue>& sentValues, const std::string& value) {
+    for (auto sentValue = sentValues.rbegin(); sentValue != sentValues.rend(); ++sentValue) {
+      if (sentValue->Value == value || sentValue->Value == ANY_VALUE) return true;
+      if (sentValue->ReplacesEarlierValues) return false;
     }
     return false;
   }
-  // Compares what the server has with what was sent.
-  void CheckServer(const Item& item) {
-    const Values savedValues = LoadSavedValues(item);
-    const bool isCertainlyDeleted = item.Existence.back().IsCertain && item.Existence.back().Value == DELETED;
+  // Checks that the server has lost no saved change: it must have the last certainly saved values, or newer ones.
+  void CheckSavedValues(const Record& record) {
+    const Values savedValues = LoadSavedValues(record);
+    const bool isCertainlyDeleted =
+        record.ExistenceValues.back().ReplacesEarlierValues && record.ExistenceValues.back().Value == DELETED;
     if (savedValues) {
-      EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
-      for (const auto& [name, value] : *savedValues)
-        EXPECT_TRUE(IsPossible(item.SentValues.at(name), value))
-            << item.Id << " has the old " << name << " " << value << item.History;
+      EXPECT_FALSE(isCertainlyDeleted) << record.Id << " exists again" << record.History;
+      for (const auto& [valueName, value] : *savedValues)
+        EXPECT_TRUE(IsPossibleValue(record.SentValues.at(valueName), value))
+            << record.Id << " has the old " << valueName << " " << value << record.History;
     } else {
-      EXPECT_TRUE(IsPossible(item.Existence, DELETED)) << item.Id << " is missing" << item.History;
+      EXPECT_TRUE(IsPossibleValue(record.ExistenceValues, DELETED)) << record.Id << " is missing" << record.History;
     }
   }
-  // Compares what the phone shows with what the server has.
-  void CheckPhone(const Item& item) {
-    const Values savedValues = LoadSavedValues(item);
+  // Checks that the phone shows the same values as the server has.
+  void CheckShownValues(const Record& record) {
+    const Values savedValues = LoadSavedValues(record);
     Values shownValues;
-    if (item.IsTag) {
-      if (const auto* marker = FindMarker(item)) shownValues = ValuesOf(*marker->TagModel);
-    } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
-      const auto loading = AsTask(
+    if (record.IsTag) {
+      if (const auto* marker = FindTagMarker(record)) shownValues = ValuesOf(*marker->TagModel);
+    } else if (const PlacemarkRefPtr placemark = FindPlacemark(record)) {
+      const auto loadingTask = AsTask(
           SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
-      RunCoroutine(loading, *Main);
-      ASSERT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
-      shownValues = loading.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loading.Result());
-      (*shownValues)[POSITION] =
+      RunCoroutine(loadingTask, *MainScene);
+      ASSERT_TRUE(WaitUntil([&] { return loadingTask.IsCompleted(); }));
+      shownValues = loadingTask.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loadingTask.Result());
+      (*shownValues)[POSITION_KEY] =
           PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
-    EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
+    EXPECT_EQ(shownValues, savedValues) << record.Id << record.History
+                                        << Format("\n{0:F1} s: checked", MonotonicSeconds());
   }
 
-  const GeoCoordinate _site{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
+  const GeoCoordinate _siteOrigin{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
   std::string _dayName;
-  std::string _hydrantLayer;  // its id
-  int _textCount = 0;
-  std::vector<Item> _items;
-  const Item* _itemBeingSent = nullptr;  // the server may still save a change of it that the user has sent
+  std::string _hydrantLayerId;
+  int _uniqueTextCount = 0;
+  std::vector<Record> _records;
+  const Record* _recordBeingSent = nullptr;  // the server may still save the user's last change of this record
   bool _isColleagueActive = false;
 };
 
 TEST_F(ColleagueDayTest, SavesAndShowsTheNewestChanges) {
-  RunDays([this](std::uint64_t seed) { RunDay(seed); });
+  RunForSeeds([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

@@ -16,24 +16,24 @@
 namespace plom {
 namespace {
 
-constexpr const char* SIGN_IN = "/DynamicObjects/SignInMenu";
+constexpr const char* SIGN_IN_SCREEN = "/DynamicObjects/SignInMenu";
 constexpr const char* COMPANY_MENU = "/DynamicObjects/CompanyMenu";
 
 class SignInTest : public ApplicationTest {
  protected:
-  // Ends the application and deletes all data of the phone.
+  // Ends the application and deletes all its data on the phone.
   void ResetPhone() {
     Rig.reset();
-    std::filesystem::remove_all(Folder.Path);
-    std::filesystem::create_directory(Folder.Path);
+    std::filesystem::remove_all(PhoneFolder.Path);
+    std::filesystem::create_directory(PhoneFolder.Path);
   }
-  void OpenLink(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
+  void OpenLink(const std::string& link) { Phone->DeepLinks->LinkReceived.Invoke(link); }
   static SceneObject* FindScreen(const char* screen) { return FindObject(screen); }
-  // Presses the screen's close button. Returns false if the screen is not open or has none.
+  // Presses the screen's close button. Returns false if the screen is not open or has no such button.
   static bool CloseScreen(const char* screen) {
-    SceneObject* object = FindScreen(screen);
-    if (!object) return false;
-    for (auto* button : object->GetAllInChildren<Button>())
+    SceneObject* screenObject = FindScreen(screen);
+    if (!screenObject) return false;
+    for (auto* button : screenObject->GetAllInChildren<Button>())
       if (button->Object().Name() == "Close" && button->Object().IsActive()) {
         button->Click();
         return true;
@@ -51,124 +51,127 @@ class SignInTest : public ApplicationTest {
     const auto toasts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
     return static_cast<int>(std::ranges::count_if(toasts, [&](auto* toast) { return toast->Text() == text; }));
   }
-  // True if the scene or map is open, without the company menu.
+  // True if the scene or the map is open and the company menu is not.
   bool IsInSceneOrMap() const {
-    const State state = Main->CurrentState();
+    const State state = MainScene->CurrentState();
     return (state == State::Scene || state == State::Map) && !FindScreen(COMPANY_MENU);
   }
 
   static std::string SharedLink(const std::string& token, const std::string& team) {
-    return Replace(Link(token, team), "action=signin", "action=sharedlink");
+    return Replace(SignInLink(token, team), "action=signin", "action=sharedlink");
   }
-  // Makes all access tokens expire, and refuses to renew them. New sign-ins are still possible.
+  // Makes all access tokens expire, and lets the server refuse to renew them. New sign-ins are still possible.
   void EndAllSignIns() {
-    Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+    Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
     Server.ExpireTokens();
   }
   static bool IsEditingNote() {
-    const auto note = FindComponent<ReportCreationController>();
-    return note && note->State() == ReportState::ReportEditing;
+    const auto noteForm = FindComponent<ReportCreationController>();
+    return noteForm && noteForm->State() == ReportState::ReportEditing;
   }
   // Opens the form of a new note, takes its photo and enters the text.
   void WriteNote(const std::string& text) {
-    Main->TriggerEvent(Event::ReportRequested);
-    const auto note = [] { return FindComponent<ReportCreationController>(); };
-    ASSERT_TRUE(Rig->RunUntil([&] { return note() && note()->CapturingScreen->IsActive(); }));
-    note()->MakePhotoButtonPressed();
+    MainScene->TriggerEvent(Event::ReportRequested);
+    const auto findNoteForm = [] { return FindComponent<ReportCreationController>(); };
+    ASSERT_TRUE(Rig->RunUntil([&] { return findNoteForm() && findNoteForm()->CapturingScreen->IsActive(); }));
+    findNoteForm()->MakePhotoButtonPressed();
     ASSERT_TRUE(Rig->RunUntil(IsEditingNote));
-    note()->CommentScreen->TextNoteInputField->SetText(text);
+    findNoteForm()->CommentScreen->TextNoteInputField->SetText(text);
   }
   static void SendNote() { SingletonOf<ReportCreationController>().SubmitButtonPressed(); }
 
-  // Requests records of the active team, as the application does while it shows the scene. So it learns whether the
-  // user still has access.
+  // Requests records of the active team, as the application does while it shows the scene. By the response, the
+  // application notices if the user has no access any more.
   void RequestRecords() const {
     CompanyPtr company;
     ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
     if (!company || !IsSignedIn()) return;
-    const CompaniesApiClient companies(Server.Url(), SessionProperties());
-    RunCoroutine(AsTask(companies.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, {})),
+    const CompaniesApiClient client(Server.Url(), SessionProperties());
+    RunCoroutine(AsTask(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, {})),
                  SingletonOf<CompaniesManager>());
   }
   // True if the current identity has access to this team, which is given as "company/team".
   static bool HasAccessTo(const std::string& team) {
     const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
-    const std::vector<std::string> slugs = Split(team, '/');
-    const auto* teams = FindIn(identity->TeamSlugsPerCompany, slugs.front());
-    return teams && std::ranges::count(*teams, slugs.back()) > 0;
+    const std::vector<std::string> companyAndTeam = Split(team, '/');
+    const auto* accessibleTeams = FindByKey(identity->TeamSlugsPerCompany, companyAndTeam.front());
+    return accessibleTeams && std::ranges::count(*accessibleTeams, companyAndTeam.back()) > 0;
   }
   static void LoadSceneOneKilometreAway() {
     GeoCoordinate location = SingletonOf<UserLocationManager>().GetUserLocation();
     location.Latitude += 0.01;
     SingletonOf<SceneLoading>().ReloadSceneInLocation(location, 0);
   }
-  // Loads the scene in another place. Returns the HTTP status of the search for records.
+  // Loads the scene in another place. Returns the HTTP status of the request for its records.
   int LoadSceneAndGetStatus() {
-    const int before = RequestCount("/inradius");
+    const int searchCountBefore = RequestCount("/inradius");
     LoadSceneOneKilometreAway();
-    EXPECT_TRUE(Rig->RunUntil([&] { return RequestCount("/inradius") > before; }));
+    EXPECT_TRUE(Rig->RunUntil([&] { return RequestCount("/inradius") > searchCountBefore; }));
     for (const auto& request : Server.Requests() | std::views::reverse)
       if (request.Target.find("/inradius") != std::string::npos) return request.Status;
     return 0;
   }
 };
 
-TEST_F(SignInTest, ClosingLinkScreenKeepsActiveTeam) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
+TEST_F(SignInTest, CancelledLinkKeepsActiveTeam) {
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
   const struct {
-    const char* Screen;  // that the link opens
+    const char* OpenedScreen;  // by the link
     std::string Link;
     const char* FailingPath;  // its requests fail until the screen is closed
-  } cases[]{{SIGN_IN, Link("field"), "/api/companies/acme?"}, {COMPANY_MENU, Link("companies", "unknown"), "/logos/"}};
-  for (const auto& [screen, link, failingPath] : cases) {
-    SCOPED_TRACE(screen);
-    Server.Fail({.Path = failingPath, .Status = 503});
-    const int before = RequestCount(failingPath);
+  } cases[]{{SIGN_IN_SCREEN, SignInLink("field"), "/api/companies/acme?"},
+            {COMPANY_MENU, SignInLink("companies", "unknown"), "/logos/"}};
+  for (const auto& [openedScreen, link, failingPath] : cases) {
+    SCOPED_TRACE(openedScreen);
+    Server.AddFault({.Path = failingPath, .Status = 503});
+    const int requestCountBefore = RequestCount(failingPath);
     OpenLink(link);
-    ASSERT_TRUE(Rig->RunUntil([&] { return FindScreen(screen) && RequestCount(failingPath) > before; }));
-    ASSERT_TRUE(CloseScreen(screen));
-    ASSERT_TRUE(Reaches(State::Scene));
+    ASSERT_TRUE(
+        Rig->RunUntil([&] { return FindScreen(openedScreen) && RequestCount(failingPath) > requestCountBefore; }));
+    ASSERT_TRUE(CloseScreen(openedScreen));
+    ASSERT_TRUE(WaitForState(State::Scene));
     Server.ClearFaults();
-    EXPECT_FALSE(FindScreen(screen));
+    EXPECT_FALSE(FindScreen(openedScreen));
     EXPECT_EQ(ActiveTeam(), "acme/north");
     EXPECT_EQ(LoadSceneAndGetStatus(), 200);
   }
   Start();
-  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(WaitForState(State::Scene));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
 // A sign-in by a link resets the choice of layers. A sign-in by the stored token keeps it.
 TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
-  Start(Link("demo"));
+  Start(SignInLink("demo"));
   const auto showOnlyWater = [&] {
-    ASSERT_TRUE(HasPlacemarks());
-    auto& layers = SingletonOf<SceneLayersManager>();
-    layers.SetActiveLayersForGroup(LayersGroup::All, {layers.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
+    ASSERT_TRUE(WaitForPlacemarks());
+    auto& layersManager = SingletonOf<SceneLayersManager>();
+    layersManager.SetActiveLayersForGroup(LayersGroup::All,
+                                          {layersManager.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
     ASSERT_FALSE(HasLayer("gas"));
   };
   showOnlyWater();
-  OpenLink(Link("teams"));
+  OpenLink(SignInLink("teams"));
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
-  Main->TriggerEvent(Event::SignOutRequested);
-  ASSERT_TRUE(Reaches(State::Authentication));
+  MainScene->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(WaitForState(State::Authentication));
   OpenLink(SharedLink("demo", "north"));
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
-  Main->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
-  ASSERT_TRUE(Reaches(State::Authentication));
+  MainScene->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
+  ASSERT_TRUE(WaitForState(State::Authentication));
   EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("water"); }));
   Rig->Wait(5);
   EXPECT_FALSE(HasLayer("gas"));
 }
 
-// Reading options before they are loaded writes an error to the log. That must not happen while the sign-in screen is
-// open, even if tracking's origin changes, as after the phone was locked.
-TEST_F(SignInTest, NeedsNoOptionsBeforeSignIn) {
+// If options are read before they are loaded, the log has an error. That must not happen on the sign-in screen, even if
+// tracking's origin changes, as after the phone was locked.
+TEST_F(SignInTest, ReadsNoOptionsBeforeSignIn) {
   Start();
   Rig->Wait(5);
   Phone->Ar->ChangeOrigin();
@@ -179,89 +182,91 @@ TEST_F(SignInTest, NeedsNoOptionsBeforeSignIn) {
 // Restarts the application after the first request of a sign-in, after the second, and so on up to the sixth.
 TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
   for (const bool isAddingCompany : {false, true})
-    for (std::size_t step = 1; step <= 6; ++step) {
-      SCOPED_TRACE(Format("{0} {1}", isAddingCompany, static_cast<int>(step)));
+    for (std::size_t requestNumber = 1; requestNumber <= 6; ++requestNumber) {
+      SCOPED_TRACE(Format("{0} {1}", isAddingCompany, static_cast<int>(requestNumber)));
       ResetPhone();
       if (isAddingCompany) {
-        Start(Link("demo"));
-        ASSERT_TRUE(HasPlacemarks());
+        Start(SignInLink("demo"));
+        ASSERT_TRUE(WaitForPlacemarks());
       }
-      const std::size_t before = Server.Requests().size();
-      isAddingCompany ? OpenLink(Link("field")) : Start(Link("field"));
-      Rig->RunUntil([&] { return Server.Requests().size() >= before + step; }, 10);
+      const std::size_t requestCountBefore = Server.Requests().size();
+      isAddingCompany ? OpenLink(SignInLink("field")) : Start(SignInLink("field"));
+      Rig->RunUntil([&] { return Server.Requests().size() >= requestCountBefore + requestNumber; }, 10);
       Start();
-      ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() || FindScreen(SIGN_IN); }));
-      if (!isAddingCompany && FindScreen(SIGN_IN)) OpenLink(Link("field"));  // no token was stored before the restart
+      ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() || FindScreen(SIGN_IN_SCREEN); }));
+      if (!isAddingCompany && FindScreen(SIGN_IN_SCREEN))
+        OpenLink(SignInLink("field"));  // the restart came before the token was stored
       ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap(); }));
       EXPECT_TRUE(HasAccessTo(ActiveTeam()));
     }
 }
 
-// If the token cannot be renewed, status 403 ends the sign-in, but 404 does not.
-TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
-  Server.Fail({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
+// If the server refuses to renew the access token with status 403, the user must sign in again. Status 404 has no such
+// effect.
+TEST_F(SignInTest, SignInScreenWaitsUntilFormCloses) {
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
+  Server.AddFault({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
   Server.ExpireTokens();
   EXPECT_EQ(LoadSceneAndGetStatus(), 401);
   Rig->Wait(20);
-  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  EXPECT_EQ(MainScene->CurrentState(), State::Scene);
   Server.ClearFaults();
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
-  Main->TriggerEvent(Event::ReportRequested);
-  ASSERT_TRUE(Reaches(State::Reporting));
-  Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
+  MainScene->TriggerEvent(Event::ReportRequested);
+  ASSERT_TRUE(WaitForState(State::Reporting));
+  Server.AddFault({.Path = "refreshaccesstoken", .Status = 403});
   Server.ExpireTokens();
-  const auto loading = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
-  RunCoroutine(loading, SingletonOf<CompaniesManager>());
+  const auto loadingTask = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
+  RunCoroutine(loadingTask, SingletonOf<CompaniesManager>());
   Rig->Wait(5);
-  EXPECT_EQ(Main->CurrentState(), State::Reporting);
-  Main->TriggerEvent(Event::ExitReport);
-  ASSERT_TRUE(Reaches(State::Authentication));
-  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN) != nullptr; }));
+  EXPECT_EQ(MainScene->CurrentState(), State::Reporting);
+  MainScene->TriggerEvent(Event::ExitReport);
+  ASSERT_TRUE(WaitForState(State::Authentication));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN_SCREEN) != nullptr; }));
   Rig->Wait(5);
-  const int before = RequestCount("/api/");
+  const int requestCountBefore = RequestCount("/api/");
   Rig->Wait(120);
-  EXPECT_EQ(RequestCount("/api/"), before);
+  EXPECT_EQ(RequestCount("/api/"), requestCountBefore);
 
   Server.ClearFaults();  // the user has access again
   Start();
-  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(WaitForState(State::Scene));
 }
 
 TEST_F(SignInTest, ReportsEndedSignInInsteadOfNetworkFailure) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
   EndAllSignIns();
   LoadSceneOneKilometreAway();
-  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN) != nullptr; }));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN_SCREEN) != nullptr; }));
   EXPECT_EQ(ToastCount(Localise("SystemMessages/sign_in_ended")), 1);
   EXPECT_EQ(ToastCount(Localise("SystemMessages/request_failed_or_time_out")), 0);
 }
 
-// A sign-in link for the same team leaves the form open. Links to other teams wait until it is closed.
+// A sign-in link for the same team leaves the form open. Links to other teams wait until the form is closed.
 TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
   WriteNote("A leak");
   EndAllSignIns();
   SendNote();
-  const std::string endedText = Localise("SystemMessages/sign_in_ended");
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
+  const std::string signInEndedText = Localise("SystemMessages/sign_in_ended");
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(signInEndedText) == 1 && IsEditingNote(); }));
 
-  OpenLink(Link("field", "field"));  // leads to another team
+  OpenLink(SignInLink("field", "field"));  // leads to another team
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(signInEndedText) == 1 && IsEditingNote(); }));
 
-  Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
-  OpenLink(Link("teams"));
+  Server.AddFault({.Path = "signindevice", .Status = 503, .Times = 2});
+  OpenLink(SignInLink("teams"));
   ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SignIn/signed_in_again")) == 1; }));
   EXPECT_EQ(RequestCount("signindevice"), 4);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
-  ASSERT_TRUE(Reaches(State::Scene));
+  ASSERT_TRUE(WaitForState(State::Scene));
   EXPECT_EQ(RequestCount("/api/reports"), 1);
   Rig->Wait(10);
   EXPECT_EQ(ActiveTeam(), "acme/north");
@@ -271,16 +276,16 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   WriteNote("Another one");
   EndAllSignIns();
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
-  OpenLink(Link("field", "field"));
-  Main->TriggerEvent(Event::ExitReport);
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(signInEndedText) == 1 && IsEditingNote(); }));
+  OpenLink(SignInLink("field", "field"));
+  MainScene->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
 
 // A shared link signs in a guest, whose identity the phone does not store.
 TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
   OpenLink(SharedLink("teams", "south"));
   ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/south"; }));
   WriteNote("A leak");
@@ -289,71 +294,72 @@ TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
   ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SystemMessages/sign_in_ended")) == 1; }));
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
-  Main->TriggerEvent(Event::ExitReport);
-  EXPECT_TRUE(Rig->RunUntil([&] { return FindScreen(SIGN_IN) || (IsInSceneOrMap() && ActiveTeam() == "acme/north"); }));
-  EXPECT_FALSE(FindScreen(SIGN_IN));
+  MainScene->TriggerEvent(Event::ExitReport);
+  EXPECT_TRUE(
+      Rig->RunUntil([&] { return FindScreen(SIGN_IN_SCREEN) || (IsInSceneOrMap() && ActiveTeam() == "acme/north"); }));
+  EXPECT_FALSE(FindScreen(SIGN_IN_SCREEN));
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
 }
 
 // The office has moved the user to another team.
-TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
-  Start(Link("demo"));
-  ASSERT_TRUE(HasPlacemarks());
-  Server.Fail({.Path = "/inradius", .Status = 403, .Times = 2});  // although the user still has access
+TEST_F(SignInTest, OpensNewlyAssignedTeamAfterFormCloses) {
+  Start(SignInLink("demo"));
+  ASSERT_TRUE(WaitForPlacemarks());
+  Server.AddFault({.Path = "/inradius", .Status = 403, .Times = 2});  // by mistake: the user still has access
   EXPECT_EQ(LoadSceneAndGetStatus(), 403);
   Rig->Wait(70);
-  EXPECT_EQ(Main->CurrentState(), State::Scene);
+  EXPECT_EQ(MainScene->CurrentState(), State::Scene);
 
   WriteNote("A leak");
-  Server.Move("demo", "acme/south");
+  Server.MoveIdentityToTeam("demo", "acme/south");
   RequestRecords();
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
-  Main->TriggerEvent(Event::ExitReport);
+  MainScene->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/south"; }));
   EXPECT_EQ(ToastCount(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
   EXPECT_EQ(LoadSceneAndGetStatus(), 200);
 
   Rig->Wait(61);
-  Server.Fail({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
-  Server.Move("demo", "acme/north");
+  Server.AddFault({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
+  Server.MoveIdentityToTeam("demo", "acme/north");
   RequestRecords();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/north"; }));
 }
 
-// The office moves the user to another team while the company menu still lists the old ones.
-TEST_F(SignInTest, ChoosingInaccessibleTeamOpensNewTeam) {
-  Start(Link("teams", "unknown"));
+// The office moves the user to another team while the company menu still lists the old teams.
+TEST_F(SignInTest, OpensAssignedTeamInsteadOfInaccessibleTeam) {
+  Start(SignInLink("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
-  Server.Move("teams", "acme/field");
+  Server.MoveIdentityToTeam("teams", "acme/field");
   FindScreen(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
 
 TEST_F(SignInTest, SendsNoRequestsAfterSignOut) {
-  Start(Link("companies"));
-  ASSERT_TRUE(HasPlacemarks());
-  Server.Fail({.Path = "borough", .Status = 500});
-  Main->TriggerEvent(Event::SignOutRequested);
-  ASSERT_TRUE(Reaches(State::Authentication));
+  Start(SignInLink("companies"));
+  ASSERT_TRUE(WaitForPlacemarks());
+  Server.AddFault({.Path = "borough", .Status = 500});
+  MainScene->TriggerEvent(Event::SignOutRequested);
+  ASSERT_TRUE(WaitForState(State::Authentication));
   Rig->Wait(20);
-  const int requestCount = RequestCount("/api/");
-  const int failureCount = Rig->LogCount("request failed");
+  const int requestCountBefore = RequestCount("/api/");
+  const int failureCountBefore = Rig->LogCount("request failed");
   Rig->Wait(120);
-  EXPECT_EQ(RequestCount("/api/"), requestCount);
-  EXPECT_EQ(Rig->LogCount("request failed"), failureCount);
+  EXPECT_EQ(RequestCount("/api/"), requestCountBefore);
+  EXPECT_EQ(Rig->LogCount("request failed"), failureCountBefore);
 }
 
 // The team "acme/vault" requires that the user unlocks the phone.
 TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
-  Start(Link("keeper"));
-  ASSERT_TRUE(Reaches(State::Scene));
+  Start(SignInLink("keeper"));
+  ASSERT_TRUE(WaitForState(State::Scene));
   const struct {
-    int Result;  // -1 if the user has unlocked the phone, 0 if not
+    int UnlockResult;  // -1 if the user has unlocked the phone, 0 if not
     const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
-  for (const auto& [result, expectedTeam] : cases) {
-    Phone->Credential->Answer(result);
+  for (const auto& [unlockResult, expectedTeam] : cases) {
+    Phone->Credential->SetCredentialResult(unlockResult);
     ChooseLastTeam();
     Rig->Wait(5);
     EXPECT_EQ(ActiveTeam(), expectedTeam);
@@ -364,62 +370,61 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
 
 // Random days with sign-in links, restarts, and requests that fail or take long. The office ends shared links and moves
 // the user to other teams. The active team must always be one that the user, a link or the office has chosen. The user
-// can always reach the scene or map, and an open form never closes by itself.
+// must always be able to reach the scene or map, and an open form must never close by itself.
 class RoughDayTest : public SignInTest {
  protected:
   void RunDay(std::uint64_t seed) {
-    _random = Dice(seed);
+    _dice = Dice(seed);
     ResetPhone();
     _activeTeam = "";
     _requestedTeams.clear();
     _signInLinkTeams.clear();
     _fallbackTeams.clear();
-    Server.Move("demo", _teamOfDemo = "acme/north");
-    Restart(_random.Toss());
+    Server.MoveIdentityToTeam("demo", _demoUserTeam = "acme/north");
+    Restart(_dice.TossCoin());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
       DoRandomAction();
       RandomBelow(3) ? Rig->RunFrames(RandomBelow(8)) : Rig->Wait(RandomBelow(90));
-      EXPECT_TRUE(!_isFormOpen || Main->CurrentState() == State::Reporting);
+      EXPECT_TRUE(!_isNoteFormOpen || MainScene->CurrentState() == State::Reporting);
     }
     Server.ClearFaults();
-    Phone->System->SetNetwork(true);
-    if (_isFormOpen) CloseForm();
+    Phone->System->SetNetworkReachable(true);
+    if (_isNoteFormOpen) CloseNoteForm();
     GoToSceneOrMap();
     EXPECT_TRUE(HasAccessTo(ActiveTeam()));
-    OpenLink(Link("teams", "south"));
+    OpenLink(SignInLink("teams", "south"));
     _requestedTeams.insert("acme/south");
-    const auto isInSouth = [&] {
+    const auto isSouthTeamOpen = [&] {
       const bool isGuest = !SingletonOf<IdentityManager>().Identity()->SharedLinkToken.empty();
       return ActiveTeam() == "acme/south" && HasAccessTo("acme/north") && HasAccessTo("acme/south") && !isGuest &&
              IsInSceneOrMap();
     };
-    ASSERT_TRUE(Rig->RunUntil(isInSouth, MAX_WAIT_SECONDS));
+    ASSERT_TRUE(Rig->RunUntil(isSouthTeamOpen, MAX_WAIT_SECONDS));
 
     Start();
-    ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN); }));
-    EXPECT_FALSE(FindScreen(SIGN_IN));
+    ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN_SCREEN); }));
+    EXPECT_FALSE(FindScreen(SIGN_IN_SCREEN));
     EXPECT_TRUE(HasAccessTo("acme/south"));
   }
 
  private:
-  // Requests pause the virtual clock, but only briefly, because some responses are delayed until it advances. So on a
-  // busy machine, requests may take many seconds of virtual time.
+  // Requests pause the virtual clock only for this time, because some responses are delayed until the clock advances.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
-  static constexpr double MAX_WAIT_SECONDS = 600;
+  static constexpr double MAX_WAIT_SECONDS = 600;  // of virtual time. On a busy machine, a request may take minutes
 
   // Returns a random number from 0 to count - 1.
-  int RandomBelow(int count) { return static_cast<int>(_random.Between(0, count)); }
+  int RandomBelow(int count) { return static_cast<int>(_dice.Between(0, count)); }
   bool IsAddingCompany() const {
-    return Main->CurrentState() == State::AddingNewCompanyAtTheScene ||
-           Main->CurrentState() == State::AddingNewCompanyAtTheCalibration;
+    return MainScene->CurrentState() == State::AddingNewCompanyAtTheScene ||
+           MainScene->CurrentState() == State::AddingNewCompanyAtTheCalibration;
   }
 
-  void Restart(bool byLink) {
-    if (Main && IsAddingCompany()) _requestedTeams.clear();  // the restart cancels adding this company
-    _isFormOpen = false;
-    _fallbackTeams.merge(std::set(_signInLinkTeams));  // the restart signs in the stored user in place of a guest
-    Start(byLink ? RandomLink() : "", MAX_CLOCK_PAUSE_SECONDS);
-    SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
+  void Restart(bool isStartedByLink) {
+    if (MainScene && IsAddingCompany()) _requestedTeams.clear();  // a restart cancels the sign-in to another company
+    _isNoteFormOpen = false;
+    _fallbackTeams.merge(std::set(_signInLinkTeams));  // after a restart, the stored user replaces a guest
+    Start(isStartedByLink ? RandomLink() : "", MAX_CLOCK_PAUSE_SECONDS);
+    SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(MainScene.Get(), [this] {
       const std::string team = ActiveTeam();
       EXPECT_TRUE(team == _activeTeam || _requestedTeams.contains(team) || _fallbackTeams.contains(team))
           << "in " << team << " after " << _activeTeam;
@@ -428,140 +433,146 @@ class RoughDayTest : public SignInTest {
     });
   }
 
-  // Returns a sign-in link or shared link, and adds its team to _requestedTeams.
+  // Returns a random sign-in link or shared link, and adds its team to _requestedTeams.
   std::string RandomLink() {
-    const struct Choice {
+    const struct LinkChoice {
       const char *Token, *Team;
       std::string ExpectedTeam;  // empty: the user must choose, or the link is refused
-    } link = _random.OneOf<Choice>({{"demo", "north", _teamOfDemo},
-                                    {"field", "field", "acme/field"},
-                                    {"teams", "south", "acme/south"},
-                                    {"teams", "unknown", ""},
-                                    {"unknown", "north", ""}});
-    _requestedTeams.insert(link.ExpectedTeam);
-    if (RandomBelow(4) == 0) return SharedLink(link.Token, link.Team);
-    _signInLinkTeams.insert(link.ExpectedTeam);
-    return Link(link.Token, link.Team);
+    } linkChoice = _dice.OneOf<LinkChoice>({{"demo", "north", _demoUserTeam},
+                                            {"field", "field", "acme/field"},
+                                            {"teams", "south", "acme/south"},
+                                            {"teams", "unknown", ""},
+                                            {"unknown", "north", ""}});
+    _requestedTeams.insert(linkChoice.ExpectedTeam);
+    if (RandomBelow(4) == 0) return SharedLink(linkChoice.Token, linkChoice.Team);
+    _signInLinkTeams.insert(linkChoice.ExpectedTeam);
+    return SignInLink(linkChoice.Token, linkChoice.Team);
   }
 
   void DoRandomAction() {
     switch (RandomBelow(17)) {
       case 0:
       case 1: return OpenLink(RandomLink());
-      case 2: return Phone->System->SetNetwork(_random.Toss());
-      case 3: return Server.Fail(RandomFault());
+      case 2: return Phone->System->SetNetworkReachable(_dice.TossCoin());
+      case 3: return Server.AddFault(RandomFault());
       case 4: return Server.ClearFaults();
       case 5: return Server.ExpireTokens();
       case 6: return Restart(RandomBelow(3) == 0);
       case 7: return CloseSignInOrCompanyMenu();
       case 8: return ChooseRandomTeam();
       case 9:
-        if (Main->CurrentState() == State::Scene && RandomBelow(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
+        if (MainScene->CurrentState() == State::Scene && RandomBelow(4) == 0)
+          MainScene->TriggerEvent(Event::SignOutRequested);
         return;
       case 10:
-        if (Main->CurrentState() == State::Scene) Main->TriggerEvent(Event::SelectCompanyMenuRequested);
+        if (MainScene->CurrentState() == State::Scene) MainScene->TriggerEvent(Event::SelectCompanyMenuRequested);
         return;
       case 11:
         _fallbackTeams.merge(std::set(_signInLinkTeams));
         Server.EndSharedLinks();
         return RequestRecords();
       case 12:
-        _fallbackTeams.insert(_teamOfDemo = _random.OneOf<std::string>({"acme/north", "acme/south"}));
-        Server.Move("demo", _teamOfDemo);
+        _fallbackTeams.insert(_demoUserTeam = _dice.OneOf<std::string>({"acme/north", "acme/south"}));
+        Server.MoveIdentityToTeam("demo", _demoUserTeam);
         return RequestRecords();
       case 13:
       case 14: return EndSignInWhileFormIsOpen();
       case 15:
-        if (_isFormOpen) CloseForm();
+        if (_isNoteFormOpen) CloseNoteForm();
         return;
-      default: OpenForm();
+      default: OpenNoteForm();
     }
   }
 
   void EndSignInWhileFormIsOpen() {
-    OpenForm();
-    if (!_isFormOpen) return;
+    OpenNoteForm();
+    if (!_isNoteFormOpen) return;
     EndAllSignIns();
     RequestRecords();
     Rig->Wait(RandomBelow(10));
     if (RandomBelow(4) == 0) return;
-    const bool isInSouth = _activeTeam == "acme/south";
+    const bool isSouthActive = _activeTeam == "acme/south";
     _requestedTeams.insert(_activeTeam);
-    OpenLink(_activeTeam == "acme/field" ? Link("field", "field") : Link("teams", isInSouth ? "south" : "north"));
+    OpenLink(_activeTeam == "acme/field" ? SignInLink("field", "field")
+                                         : SignInLink("teams", isSouthActive ? "south" : "north"));
     _signInLinkTeams.insert({"acme/north", "acme/south", _activeTeam});
   }
 
-  void OpenForm() {
-    if (Main->CurrentState() != State::Scene || FindScreen(COMPANY_MENU)) return;
-    Main->TriggerEvent(Event::ReportRequested);
+  void OpenNoteForm() {
+    if (MainScene->CurrentState() != State::Scene || FindScreen(COMPANY_MENU)) return;
+    MainScene->TriggerEvent(Event::ReportRequested);
     Rig->Wait(1);
-    _isFormOpen = Main->CurrentState() == State::Reporting;
+    _isNoteFormOpen = MainScene->CurrentState() == State::Reporting;
   }
-  void CloseForm() {
-    Main->TriggerEvent(Event::ExitReport);
-    _isFormOpen = false;
+  void CloseNoteForm() {
+    MainScene->TriggerEvent(Event::ExitReport);
+    _isNoteFormOpen = false;
   }
 
   DemoServer::Fault RandomFault() {
     DemoServer::Fault fault{
-        .Path = _random.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
+        .Path = _dice.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
         .Times = 1 + RandomBelow(5)};
     const int faultKind = RandomBelow(8);
     if (faultKind == 0) fault.DelaySeconds = 600;
-    if (faultKind == 1) fault.IsCut = true;
-    if (faultKind == 2) fault.IsGarbled = true;
+    if (faultKind == 1) fault.IsResponseCut = true;
+    if (faultKind == 2) fault.IsResponseGarbled = true;
     if (faultKind == 3) fault.IsResponseLost = true;
-    if (faultKind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
+    if (faultKind > 3) fault.Status = _dice.OneOf<int>({403, 429, 500, 503});
     return fault;
   }
 
   void CloseSignInOrCompanyMenu() {
-    const bool isLinkUsed = !SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
-    if ((CloseScreen(SIGN_IN) || CloseScreen(COMPANY_MENU)) && IsAddingCompany() && isLinkUsed) _requestedTeams.clear();
+    const bool isLinkHandled = !SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
+    if ((CloseScreen(SIGN_IN_SCREEN) || CloseScreen(COMPANY_MENU)) && IsAddingCompany() && isLinkHandled)
+      _requestedTeams.clear();
   }
 
   // Chooses a random team in the company menu, if that is open.
   void ChooseRandomTeam() {
-    SceneObject* menu = FindScreen(COMPANY_MENU);
-    if (!menu) return;
-    const std::vector<CompanyButtonController*> rows = menu->GetAllInChildren<CompanyButtonController>();
-    SceneObject& row = _random.OneOf(rows)->Object();
-    _requestedTeams.insert(Replace(row.Name(), "-", "/"));
-    row.Get<Button>()->Click();
+    SceneObject* companyMenu = FindScreen(COMPANY_MENU);
+    if (!companyMenu) return;
+    const std::vector<CompanyButtonController*> teamButtons = companyMenu->GetAllInChildren<CompanyButtonController>();
+    SceneObject& teamButton = _dice.OneOf(teamButtons)->Object();
+    _requestedTeams.insert(Replace(teamButton.Name(), "-", "/"));
+    teamButton.Get<Button>()->Click();
   }
 
-  // Continues from any screen, as a user would, until the scene or map of an accessible team is open.
+  // Signs in and chooses teams, as a user would, until the scene or map of an accessible team is open.
   void GoToSceneOrMap() {
-    const auto isScreenOpen = [&] { return IsInSceneOrMap() || FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN); };
-    const auto hasArrived = [&] { return IsInSceneOrMap() && HasAccessTo(ActiveTeam()); };
-    for (int i = 0; i < 20 && !hasArrived(); ++i) {
-      ASSERT_TRUE(Rig->RunUntil(isScreenOpen, MAX_WAIT_SECONDS));
+    const auto isAnyScreenOpen = [&] {
+      return IsInSceneOrMap() || FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN_SCREEN);
+    };
+    const auto isTeamOpen = [&] { return IsInSceneOrMap() && HasAccessTo(ActiveTeam()); };
+    for (int i = 0; i < 20 && !isTeamOpen(); ++i) {
+      ASSERT_TRUE(Rig->RunUntil(isAnyScreenOpen, MAX_WAIT_SECONDS));
       if (FindScreen(COMPANY_MENU)) {
         ChooseRandomTeam();
-      } else if (FindScreen(SIGN_IN) && !CloseScreen(SIGN_IN)) {
-        _requestedTeams.insert(_teamOfDemo);
-        OpenLink(Link("demo"));
+      } else if (FindScreen(SIGN_IN_SCREEN) && !CloseScreen(SIGN_IN_SCREEN)) {
+        _requestedTeams.insert(_demoUserTeam);
+        OpenLink(SignInLink("demo"));
       } else {
         RequestRecords();
       }
       Rig->Wait(10);
     }
-    ASSERT_TRUE(hasArrived());
+    ASSERT_TRUE(isTeamOpen());
   }
 
-  Dice _random{0};
+  Dice _dice{0};
   // All teams below are written as "company/team".
   std::string _activeTeam;
-  std::set<std::string> _requestedTeams;   // by links and in the company menu, since _activeTeam was set
-  std::string _teamOfDemo;                 // the team of the identity "demo"
-  std::set<std::string> _signInLinkTeams;  // of sign-in links, whose identities the phone stores
-  // Teams that may become active without a choice: the office moves the user, or the stored user replaces a guest.
+  std::set<std::string> _requestedTeams;   // by links and in the company menu, since the last change of _activeTeam
+  std::string _demoUserTeam;               // the team of the identity "demo"
+  std::set<std::string> _signInLinkTeams;  // teams of links whose identities the phone stores
+  // Teams that may become active although nobody has requested them: the office has moved the user, or the stored user
+  // replaces a guest.
   std::set<std::string> _fallbackTeams;
-  bool _isFormOpen = false;
+  bool _isNoteFormOpen = false;
 };
 
-TEST_F(RoughDayTest, UserEndsInExpectedTeam) {
-  RunDays([this](std::uint64_t seed) { RunDay(seed); });
+TEST_F(RoughDayTest, OpensOnlyRequestedOrAssignedTeams) {
+  RunForSeeds([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

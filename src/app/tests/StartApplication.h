@@ -15,16 +15,16 @@
 namespace plom {
 
 struct PhoneSetup {
-  // The scenario, which describes the street, the sensors and the walk.
-  std::filesystem::path Site = ResourceFolder().parent_path() / "scenarios/site.scenario";
-  std::filesystem::path Data;  // folder for the files that the phone stores
-  std::string Link;            // opens the application; empty: it starts without a link
-  SensorModel::Antenna Antenna;
-  bool IsCalibrationUnattended = true;
+  // Path of the scenario, which describes the street, the sensors and the walk.
+  std::filesystem::path ScenarioPath = ResourceFolder().parent_path() / "scenarios/site.scenario";
+  std::filesystem::path DataFolder;          // folder for the files that the phone stores
+  std::string StartLink;                     // opens the application; empty: it starts without a link
+  SensorModel::AntennaOffset AntennaOffset;  // returns the position of the receivers' antenna relative to the phone
+  bool IsCalibrationUnattended = true;       // calibrates without the calibration screens
 };
 
-// Makes the application use these servers. Also loads the texts and sets the screen size.
-inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer& timeServer) {
+// Makes the application use these servers. Also loads the application's localised texts and sets the screen size.
+inline void PrepareApplication(const DemoServer& server, const SimulatedTimeServer& timeServer) {
   AppSettings& settings = AppSettings::Instance();
   settings.ReplaceBackendServer(server.Url());
   settings.NetworkTimeHost = "127.0.0.1";
@@ -33,10 +33,10 @@ inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer&
   SetScreenSize(540, 1140);
 }
 
-// Builds the application on a new phone, which replaces the one in `phone`.
+// Creates a new phone in `phone`, and builds the application on it.
 inline void StartApplication(TestRig& rig, std::unique_ptr<SimulatedPhone>& phone, const PhoneSetup& setup) {
-  phone = std::make_unique<SimulatedPhone>(Scenario(setup.Site), setup.Data, setup.Link, false);
-  SimulatedPositioning::AddTo(*phone, setup.Antenna);
+  phone = std::make_unique<SimulatedPhone>(Scenario(setup.ScenarioPath), setup.DataFolder, setup.StartLink, false);
+  SimulatedPositioning::AddTo(*phone, setup.AntennaOffset);
   phone->Install(false);
   ResetLastTap();
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&phone] { phone->Update(); }, .HandleInput = HandleTouches});

@@ -4,37 +4,40 @@
 
 namespace plom {
 namespace {
-constexpr float OFFSET_TOLERANCE_SQUARED = 1e-10f;
-constexpr float NUMBER_TOLERANCE = 10.0f / (1 << 24);
-constexpr const char* NO_BRIDGE = "None";
+constexpr float ANTENNA_OFFSET_TOLERANCE_SQUARED = 1e-10f;
+constexpr float FLOAT_OPTION_TOLERANCE = 10.0f / (1 << 24);
+constexpr const char* NO_GNSS_BRIDGE = "None";
 }  // namespace
 
-bool IsSupported(ExternalGnssProviderDetails details) {
+bool IsProviderSupported(ExternalGnssProviderDetails details) {
   return std::ranges::any_of(EnumEntries<ExternalGnssProviderDetails>(),
                              [&](const auto& entry) { return entry.Value == details; });
 }
 
 bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
-  const glm::vec3 difference = Offset - other.Offset;
-  return glm::dot(difference, difference) < OFFSET_TOLERANCE_SQUARED && AntennaPlacement == other.AntennaPlacement;
+  const glm::vec3 offsetDifference = Offset - other.Offset;
+  return glm::dot(offsetDifference, offsetDifference) < ANTENNA_OFFSET_TOLERANCE_SQUARED &&
+         AntennaPlacement == other.AntennaPlacement;
 }
 
-std::optional<float> ApplicationOptions::HeightOnPole() const {
+std::optional<float> ApplicationOptions::PhoneHeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  constexpr float MIN_HEIGHT = 0.3f;  // metres, of pole and phone; less means that no height was entered
-  const float height = ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
-  return std::min(height, ElevationPole->Height) < MIN_HEIGHT ? std::nullopt : std::optional(height);
+  constexpr float MIN_PLAUSIBLE_HEIGHT = 0.3f;  // metres; a lower pole or phone means that no height was entered
+  const float phoneHeight =
+      ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
+  return std::min(phoneHeight, ElevationPole->Height) < MIN_PLAUSIBLE_HEIGHT ? std::nullopt
+                                                                             : std::optional(phoneHeight);
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
-  bool isEqual = true;
+  bool areOptionsEqual = true;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
     if constexpr (std::is_same_v<decltype(member), float ApplicationOptions::*>)
-      isEqual = isEqual && std::abs(this->*member - other.*member) < NUMBER_TOLERANCE;
+      areOptionsEqual = areOptionsEqual && std::abs(this->*member - other.*member) < FLOAT_OPTION_TOLERANCE;
     else
-      isEqual = isEqual && this->*member == other.*member;
+      areOptionsEqual = areOptionsEqual && this->*member == other.*member;
   });
-  return isEqual;
+  return areOptionsEqual;
 }
 
 ApplicationOptions BuiltInOptions() {
@@ -53,11 +56,11 @@ ApplicationOptions BuiltInOptions() {
 }
 
 ApplicationOptionsDto ApplicationOptionsDto::MapFromViewModel(const ApplicationOptionsViewModel& viewModel) {
-  ApplicationOptionsDto stored;
-  static_cast<ApplicationOptions&>(stored) = viewModel;
-  stored.GnssBridgeId = NO_BRIDGE;
-  stored.GnssBridgeName = NO_BRIDGE;
-  return stored;
+  ApplicationOptionsDto storedOptions;
+  static_cast<ApplicationOptions&>(storedOptions) = viewModel;
+  storedOptions.GnssBridgeId = NO_GNSS_BRIDGE;
+  storedOptions.GnssBridgeName = NO_GNSS_BRIDGE;
+  return storedOptions;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The user's options, in two forms: a company's defaults, and the options that the phone stores.
+// The application's options, in two forms: the defaults of a company, and the options that the phone stores.
 #pragma once
 
 #include <glm/glm.hpp>
@@ -24,8 +24,9 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
-// Returns false for providers that this version lacks. They may come from options that another version has stored.
-bool IsSupported(ExternalGnssProviderDetails details);
+// Returns false for a provider that this version of the application lacks. Options that another version has stored may
+// contain such a provider.
+bool IsProviderSupported(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
 PLOM_DESCRIBE_ENUM(PitViewType, Cylinder, Pit, Portal)
@@ -69,7 +70,8 @@ PLOM_DESCRIBE_ENUM(CalloutState, None, ActionBarOverlay, BubbleTop, BubbleCenter
 enum class AntennaPlacement { Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt };
 PLOM_DESCRIBE_ENUM(AntennaPlacement, Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt)
 
-// How heights are corrected. Menus show this as one choice, but the options store two separate flags for it.
+// How heights are corrected. The menus show this as a single choice, but the options store it in two flags:
+// IsFixedHeightEnabled and IsAutoVerticalDriftAdjustmentEnabled.
 enum class ElevationMode { VerticalDrift, FixedHeight, None };
 PLOM_DESCRIBE_ENUM(ElevationMode, VerticalDrift, FixedHeight, None)
 enum class ElevationPoleMode { None, Custom, System };
@@ -79,7 +81,7 @@ struct AntennaPositionOffset {
   glm::vec3 Offset{0, 0.1f, 0};  // metres from the device: x right, y up, z forward
   plom::AntennaPlacement AntennaPlacement = plom::AntennaPlacement::NearDevice;
 
-  bool operator==(const AntennaPositionOffset& other) const;  // true for offsets within 1e-5 m
+  bool operator==(const AntennaPositionOffset& other) const;  // ignores differences of less than 1e-5 m
 };
 PLOM_DESCRIBE(AntennaPositionOffset, Offset, AntennaPlacement)
 
@@ -91,7 +93,8 @@ struct ElevationPole {
 };
 PLOM_DESCRIBE(ElevationPole, IsEnabled, Height)
 
-// The options that both forms have in common. The defaults are zero, false or absent.
+// The options that ApplicationOptionsViewModel and ApplicationOptionsDto have in common. By default, all are zero,
+// false or absent.
 struct ApplicationOptions {
   plom::GnssMode GnssMode{};
   plom::PitViewType PitViewType{};
@@ -124,10 +127,11 @@ struct ApplicationOptions {
   bool ShowOutlines = false;
   bool IsCrossSectionEnabled = false;
 
-  // The receiver and the phone are on a pole. Returns the phone's height above the ground in metres while the pole
-  // stands on it. Absent if no pole is used, or if its height cannot be right.
-  std::optional<float> HeightOnPole() const;
-  // Compares all options. Numbers count as equal if they differ by no more than 10 × 2^-24.
+  // Returns the phone's height above the ground in metres if the phone and the receiver are mounted on a pole that
+  // stands on the ground. Absent if no pole is used, if GnssMode is not ExternalOnly, or if the entered height is
+  // implausible.
+  std::optional<float> PhoneHeightOnPole() const;
+  // Compares all options. Differences of less than 10 × 2^-24 m between the surface offsets are ignored.
   bool operator==(const ApplicationOptions& other) const;
 };
 PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationProvider, IsCompassEnabled,
@@ -138,7 +142,7 @@ PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationP
               IsProximityIndicatorEnabled, SurfaceShadingType, DepthIndicatorsType, IsGnssLocationEnabled,
               SurfaceOffset, CalloutState, ElevationPole, ShowOutlines, IsCrossSectionEnabled)
 
-// Returns the options before any are loaded, and for a company that sends none.
+// Returns the options that are used before any are loaded, and for companies that send none.
 ApplicationOptions BuiltInOptions();
 
 // The default options of one company, with its own map and terrain providers. The options screens use this type, too.
@@ -160,7 +164,7 @@ struct ApplicationOptionsDto final : ApplicationOptions {
   std::string GnssBridgeName;
 
   ApplicationOptionsDto() { ShowOutlines = true; }
-  // The result has no custom providers. The caller adds those of all companies when it loads the options.
+  // The result has no custom providers. The caller adds the custom providers of all companies.
   static ApplicationOptionsDto MapFromViewModel(const ApplicationOptionsViewModel& viewModel);
 };
 PLOM_DESCRIBE_DERIVED(ApplicationOptionsDto, ApplicationOptions, CustomMapProviders, CustomElevationProviders,

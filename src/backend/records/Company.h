@@ -1,4 +1,4 @@
-// A company and one of its teams. The user of the signed-in device works for both.
+// A company and one of its teams. The signed-in device has access to both.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -39,7 +39,7 @@ struct CompanyViewModel {
   std::vector<SceneLayerViewModel> Layers;
   double SufficientAccuracy = 0;  // metres: a fix with a larger error is not accurate enough
   std::optional<double> DataCollectionMinAccuracy;
-  double AllowedAccuracyCalculationError = 0;  // metres: how far the scene may be from an accurate fix
+  double AllowedAccuracyCalculationError = 0;  // metres: tolerated distance between a fix and the scene's position
   std::optional<ApplicationOptionsViewModel> ApplicationOptions{ApplicationOptionsViewModel(BuiltInOptions())};
   std::string TeamSlug;  // "default" marks a company's default team
   std::string TeamName;

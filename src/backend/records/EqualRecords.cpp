@@ -4,8 +4,8 @@
 
 namespace plom {
 
-std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr>& records,
-                                                  const std::vector<PlacemarkPtr>& others) {
+std::vector<std::optional<std::size_t>> FindEqualRecords(const std::vector<PlacemarkPtr>& records,
+                                                         const std::vector<PlacemarkPtr>& others) {
   std::vector<std::optional<std::size_t>> equalIndices(records.size());
   if (std::ranges::none_of(records, [](const PlacemarkPtr& record) { return record != nullptr; })) return equalIndices;
   std::unordered_multimap<std::string, std::size_t> indicesByJson;
@@ -13,10 +13,10 @@ std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr
     if (others[i]) indicesByJson.emplace(ToJson(*others[i]), i);
   for (std::size_t i = 0; i < records.size(); ++i) {
     if (!records[i]) continue;
-    const auto match = indicesByJson.find(ToJson(*records[i]));
-    if (match == indicesByJson.end()) continue;
-    equalIndices[i] = match->second;
-    indicesByJson.erase(match);
+    const auto matchingRecord = indicesByJson.find(ToJson(*records[i]));
+    if (matchingRecord == indicesByJson.end()) continue;
+    equalIndices[i] = matchingRecord->second;
+    indicesByJson.erase(matchingRecord);
   }
   return equalIndices;
 }

@@ -5,9 +5,9 @@
 
 namespace plom {
 
-// For each record, returns the index of an equal one in `others`, or nullopt. Each index is returned only once. Null
+// For each record, returns the index of an equal record in `others`, or nullopt. Returns each index only once. Null
 // pointers are never equal. May run on any thread.
-std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr>& records,
-                                                  const std::vector<PlacemarkPtr>& others);
+std::vector<std::optional<std::size_t>> FindEqualRecords(const std::vector<PlacemarkPtr>& records,
+                                                         const std::vector<PlacemarkPtr>& others);
 
 }  // namespace plom

@@ -4,11 +4,12 @@ namespace plom {
 
 FormFieldPtr JsonConverter<FormFieldPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const std::string type = value.Required("type").AsText();
-  if (EqualsIgnoreCase(type, "ButtonsGroup")) return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
-  if (EqualsIgnoreCase(type, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
-  if (EqualsIgnoreCase(type, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());
-  throw JsonError("Unsupported type of field" + type);
+  const std::string fieldType = value.RequiredMember("type").AsText();
+  if (EqualsIgnoreCase(fieldType, "ButtonsGroup"))
+    return std::make_shared<ButtonsGroupField>(value.As<ButtonsGroupField>());
+  if (EqualsIgnoreCase(fieldType, "Voice")) return std::make_shared<VoiceField>(value.As<VoiceField>());
+  if (EqualsIgnoreCase(fieldType, "Photo")) return std::make_shared<PhotoField>(value.As<PhotoField>());
+  throw JsonError("Unsupported type of field" + fieldType);
 }
 
 void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& field) {
@@ -16,17 +17,17 @@ void JsonConverter<FormFieldPtr>::Write(JsonWriter& writer, const FormFieldPtr& 
   writer.BeginObject();
   writer.Name("type");
   writer.Value(std::string_view(ToText(field->Type)));
-  const auto write = [&](std::string_view name, const auto& value) {
+  const auto writeMember = [&](std::string_view name, const auto& value) {
     writer.Name(name);
     WriteJson(writer, value);
   };
-  write("Id", field->Id);
-  write("Label", field->Label);
-  write("IsRequired", field->IsRequired);
-  if (const auto* buttons = dynamic_cast<const ButtonsGroupField*>(field.get())) {
-    write("DefaultValue", buttons->DefaultValue);
-    write("Options", buttons->Options);
-    write("GroupType", buttons->GroupType);
+  writeMember("Id", field->Id);
+  writeMember("Label", field->Label);
+  writeMember("IsRequired", field->IsRequired);
+  if (const auto* buttonsGroup = dynamic_cast<const ButtonsGroupField*>(field.get())) {
+    writeMember("DefaultValue", buttonsGroup->DefaultValue);
+    writeMember("Options", buttonsGroup->Options);
+    writeMember("GroupType", buttonsGroup->GroupType);
   }
   writer.EndObject();
 }

@@ -4,17 +4,17 @@ namespace plom {
 
 GeometryPtr JsonConverter<GeometryPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  const JsonValue type = value.Required("GeometryType");
-  switch (static_cast<GeometryType>(type.AsInteger())) {
+  const JsonValue geometryType = value.RequiredMember("GeometryType");
+  switch (static_cast<GeometryType>(geometryType.AsInteger())) {
     case GeometryType::Point: return std::make_shared<PointGeometry>(value.As<PointGeometry>());
     case GeometryType::Line: return std::make_shared<LineGeometry>(value.As<LineGeometry>());
     case GeometryType::Polygon: return std::make_shared<PolygonGeometry>(value.As<PolygonGeometry>());
     case GeometryType::MultiGeometry: {
-      auto parts = std::make_shared<MultiGeometry>();
-      ReadJson(value.Required("Geometries"), parts->Geometries);
-      return parts;
+      auto multiGeometry = std::make_shared<MultiGeometry>();
+      ReadJson(value.RequiredMember("Geometries"), multiGeometry->Geometries);
+      return multiGeometry;
     }
-    default: throw JsonError("Unsupported type of geometry " + type.AsText());
+    default: throw JsonError("Unsupported type of geometry " + geometryType.AsText());
   }
 }
 
@@ -36,10 +36,10 @@ GeometryPtr CopyOf(const GeometryPtr& geometry) {
     return std::make_shared<LineGeometry>(*line);
   if (const auto* polygon = dynamic_cast<const PolygonGeometry*>(geometry.get()))
     return std::make_shared<PolygonGeometry>(*polygon);
-  if (const auto* parts = dynamic_cast<const MultiGeometry*>(geometry.get())) {
-    auto copy = std::make_shared<MultiGeometry>();
-    for (const GeometryPtr& part : parts->Geometries) copy->Geometries.push_back(CopyOf(part));
-    return copy;
+  if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(geometry.get())) {
+    auto multiGeometryCopy = std::make_shared<MultiGeometry>();
+    for (const GeometryPtr& part : multiGeometry->Geometries) multiGeometryCopy->Geometries.push_back(CopyOf(part));
+    return multiGeometryCopy;
   }
   return nullptr;
 }

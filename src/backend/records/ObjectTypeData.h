@@ -80,7 +80,7 @@ PLOM_DESCRIBE_DERIVED(PointDataViewModel, ObjectTypeDataViewModel, DisplayAtCali
 
 struct ObjectPointDataViewModel final : PointDataViewModel {
   plom::PointSubtype PointSubtype() const override { return plom::PointSubtype::Object; }
-  std::string EnclosedShape;  // of a body around the point; may be empty
+  std::string EnclosedShape;  // name of a mesh that is shown inside the object's body; may be empty
   std::optional<double> BoundingBoxWidth;
   std::optional<double> BoundingBoxHeight;
   std::optional<Point3DShape> BoundingBoxShape;
@@ -139,7 +139,8 @@ struct CustomDataViewModel final : ObjectTypeDataViewModel {
 };
 PLOM_DESCRIBE_DERIVED(CustomDataViewModel, ObjectTypeDataViewModel, CustomType)
 
-// The JSON's "ObjectType" and "PointSubtype" or "LineSubtype" decide which C++ type is read. They are also written.
+// The JSON members "ObjectType" and "PointSubtype" or "LineSubtype" decide which C++ type is read. Writing includes
+// these members.
 template <>
 struct JsonConverter<ObjectTypeDataPtr> {
   static ObjectTypeDataPtr Read(const JsonValue& value);

@@ -2,11 +2,12 @@
 
 namespace plom {
 
-GeometryPtr ToGeometry(const GeometryDtoPtr& placed) {
-  if (const auto* line = dynamic_cast<const LineDto*>(placed.get())) return LineDto::ToLineGeometry(line->Points);
-  if (const auto* polygon = dynamic_cast<const PolygonDto*>(placed.get()))
+GeometryPtr ToGeometry(const GeometryDtoPtr& placedGeometry) {
+  if (const auto* line = dynamic_cast<const LineDto*>(placedGeometry.get()))
+    return LineDto::ToLineGeometry(line->Points);
+  if (const auto* polygon = dynamic_cast<const PolygonDto*>(placedGeometry.get()))
     return PolygonDto::ToPolygonGeometry(polygon->Points);
-  const auto* point = dynamic_cast<const PointDto*>(placed.get());
+  const auto* point = dynamic_cast<const PointDto*>(placedGeometry.get());
   if (!point) return nullptr;
   const NewPosition& position = point->GeoCoordinate;
   return std::make_shared<PointGeometry>(position.Lat, position.Long, position.AltOrNull);

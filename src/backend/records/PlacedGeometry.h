@@ -5,7 +5,7 @@
 
 namespace plom {
 
-GeometryPtr ToGeometry(const GeometryDtoPtr& placed);              // null for null
+GeometryPtr ToGeometry(const GeometryDtoPtr& placedGeometry);      // null for null
 std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);  // empty for null and for a multi-geometry
 
 }  // namespace plom

@@ -7,33 +7,36 @@ namespace {
 
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
-const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
+const MultiGeometry& MultiGeometryOf(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.IsGeometryEmpty())
     throw std::invalid_argument("Placemark " + placemark.Id + " has a multi-geometry without parts.");
   return static_cast<const MultiGeometry&>(*placemark.Geometry);
 }
 
-bool IsOfKind(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
+bool IsPlacemarkOfType(const PlacemarkBaseDataViewModel& placemark, ObjectType objectType, GeometryType geometryType) {
   if (placemark.ObjectType != ObjectType::Unknown) return placemark.ObjectType == objectType;
   if (placemark.GeometryType == GeometryType::MultiGeometry)
-    return PartsOf(placemark).Geometries.front()->GeometryType == geometryType;
+    return MultiGeometryOf(placemark).Geometries.front()->GeometryType == geometryType;
   return placemark.GeometryType == geometryType;
 }
 
 template <class Geometry>
-std::shared_ptr<Geometry> Cast(const PlacemarkBaseDataViewModel& placemark, const GeometryPtr& geometry) {
-  auto cast = std::dynamic_pointer_cast<Geometry>(geometry);
-  if (!cast) throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
-  return cast;
+std::shared_ptr<Geometry> CastGeometryOrThrow(const PlacemarkBaseDataViewModel& placemark,
+                                              const GeometryPtr& geometry) {
+  auto typedGeometry = std::dynamic_pointer_cast<Geometry>(geometry);
+  if (!typedGeometry)
+    throw std::invalid_argument("Placemark " + placemark.Id + " has a geometry of another type than it says.");
+  return typedGeometry;
 }
 
 template <class Geometry>
 std::vector<std::shared_ptr<Geometry>> GeometriesOf(const PlacemarkBaseDataViewModel& placemark, GeometryType type) {
   std::vector<std::shared_ptr<Geometry>> geometries;
   if (placemark.GeometryType == GeometryType::MultiGeometry) {
-    for (const auto& part : PartsOf(placemark).Geometries) geometries.push_back(Cast<Geometry>(placemark, part));
+    for (const auto& part : MultiGeometryOf(placemark).Geometries)
+      geometries.push_back(CastGeometryOrThrow<Geometry>(placemark, part));
   } else if (placemark.GeometryType == type) {
-    geometries.push_back(Cast<Geometry>(placemark, placemark.Geometry));
+    geometries.push_back(CastGeometryOrThrow<Geometry>(placemark, placemark.Geometry));
   } else {
     WriteLog(LogKind::Error, "Incorrect geometry type.");
   }
@@ -56,9 +59,15 @@ std::string PlacemarkDataViewModel::ValidateHeaderText() const {
 
 std::string PlacemarkDataViewModel::ValidateLayerHeaderText() const { return Header.empty() ? LayerName : Header; }
 
-bool PlacemarkBaseDataViewModel::IsPoint() const { return IsOfKind(*this, ObjectType::Point, GeometryType::Point); }
-bool PlacemarkBaseDataViewModel::IsLine() const { return IsOfKind(*this, ObjectType::Line, GeometryType::Line); }
-bool PlacemarkBaseDataViewModel::IsArea() const { return IsOfKind(*this, ObjectType::Area, GeometryType::Polygon); }
+bool PlacemarkBaseDataViewModel::IsPoint() const {
+  return IsPlacemarkOfType(*this, ObjectType::Point, GeometryType::Point);
+}
+bool PlacemarkBaseDataViewModel::IsLine() const {
+  return IsPlacemarkOfType(*this, ObjectType::Line, GeometryType::Line);
+}
+bool PlacemarkBaseDataViewModel::IsArea() const {
+  return IsPlacemarkOfType(*this, ObjectType::Area, GeometryType::Polygon);
+}
 
 bool PlacemarkBaseDataViewModel::IsModel() const {
   if (ObjectType != plom::ObjectType::Unknown) return ObjectType == plom::ObjectType::Model3D;
@@ -82,8 +91,8 @@ std::vector<std::shared_ptr<PolygonGeometry>> PlacemarkBaseDataViewModel::GetPol
 
 bool PlacemarkBaseDataViewModel::IsGeometryEmpty() const {
   if (ObjectType == plom::ObjectType::Model3D || GeometryType != plom::GeometryType::MultiGeometry) return false;
-  const auto* parts = dynamic_cast<const MultiGeometry*>(Geometry.get());
-  return !parts || parts->Geometries.empty() || !parts->Geometries.front();
+  const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(Geometry.get());
+  return !multiGeometry || multiGeometry->Geometries.empty() || !multiGeometry->Geometries.front();
 }
 
 std::string PlacemarkBaseDataViewModel::UniqueId() const { return Id + "_" + DataSourceId.Text(); }

@@ -1,5 +1,4 @@
-// Placemarks as the backend sends them. Each is an object of the company's records, with its position, shape and
-// colours.
+// Placemarks as the backend sends them: objects from a company's GIS data, with their position, shape and colours.
 #pragma once
 
 #include <memory>
@@ -56,9 +55,9 @@ struct PlacemarkDataViewModel {
   std::string LayerId;
   std::string LayerName;
   std::string LayerFullId;
-  double Latitude = 0;  // of the anchor position
+  double Latitude = 0;  // of the point that stands for the whole object, in degrees
   double Longitude = 0;
-  std::optional<double> Altitude = 0;  // metres; AltitudeMode defines above what
+  std::optional<double> Altitude = 0;  // metres above the ground or the ellipsoid, depending on AltitudeMode
   bool IsAltitudeFieldValue = false;
   std::vector<double> BoundingBox;
   GeometryPtr Geometry;
@@ -74,14 +73,14 @@ struct PlacemarkDataViewModel {
   std::vector<Guid> InspectionForms;
   Guid SceneLayer;
   Guid FeatureLayerConfigurationId;
-  std::string GISSymbol;  // a key of the response's Symbols, or the image itself as base64
+  std::string GISSymbol;  // a key in the Symbols of the search result, or the image itself as base64
 
   // Returns the title, or else the external id, or else the id.
   std::string ValidateHeaderText() const;
   std::string ValidateLayerHeaderText() const;
-  // Returns the value. If it is invalid or almost 0, or the object is clamped to the ground, returns the record's own
-  // altitude instead, and 0 without a valid one.
-  double GetAltitudeOrDefault(std::optional<double> value) const;
+  // Returns the altitude of one of the object's points: pointAltitude, or else the record's altitude, or else 0.
+  // Ignores pointAltitude if it is invalid or almost 0, or if the object is clamped to the ground.
+  double GetAltitudeOrDefault(std::optional<double> pointAltitude) const;
 };
 PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
               Header, Name, GeometryType, HasDescription, LayerId, LayerName, LayerFullId, Latitude, Longitude,
@@ -91,14 +90,14 @@ PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, 
 
 // The short record, which the scene, the map and the loaders use.
 struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
-  // Return the placemark's kind according to its object type or, if that is unknown, to its geometry.
+  // These check the placemark's object type or, if that is unknown, the type of its geometry.
   bool IsPoint() const;
   bool IsLine() const;
   bool IsArea() const;
   bool IsModel() const;
 
-  // These return the geometry as a list of its parts. They throw std::invalid_argument if the placemark is of another
-  // type, or if one of the parts is. If only GeometryType is wrong, they log an error and return an empty list.
+  // These return the parts of the geometry. They throw std::invalid_argument if the placemark or one of the parts has
+  // another type. If only the member GeometryType is wrong, they log an error and return an empty list.
   std::vector<std::shared_ptr<PointGeometry>> GetPointGeometry() const;
   std::vector<std::shared_ptr<LineGeometry>> GetLineGeometry() const;
   std::vector<std::shared_ptr<PolygonGeometry>> GetPoligonGeometries() const;
@@ -106,7 +105,7 @@ struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
   // True for a multi-geometry without parts. For such a placemark, all functions above except IsModel may throw.
   bool IsGeometryEmpty() const;
 
-  // The copy shares the geometry with this record.
+  // Returns a copy that shares the geometry with this record.
   PlacemarkBaseDataViewModel ShallowCopy() const { return *this; }
   std::string UniqueId() const;  // Id_DataSourceId
   bool IsLabelConfigured() const;
@@ -115,8 +114,8 @@ PLOM_DESCRIBE_DERIVED(PlacemarkBaseDataViewModel, PlacemarkDataViewModel)
 
 using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 
-// The placemarks in a response. Reading skips invalid ones, such as one with a null latitude, and logs a warning for
-// each.
+// The placemarks in a response. Reading skips invalid placemarks, such as one with a null latitude, and logs a warning
+// for each.
 template <class Record>
 struct PlacemarkList : std::vector<std::shared_ptr<Record>> {
   std::vector<std::string> SkippedIds;

@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// Reads a list without its invalid records. For each of those, logs a warning that begins with recordName, such as "A
-// template", and adds the record's id to skippedIds.
+// Reads a list without its invalid records. For each invalid record, logs a warning that begins with recordName, such
+// as "A template", and adds the record's id to skippedIds.
 template <class T>
 std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
                                 std::vector<std::string>* skippedIds = nullptr) {
@@ -18,10 +18,10 @@ std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
     try {
       records.push_back(element.As<T>());
     } catch (const JsonError& error) {
-      const auto id = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
-      WriteLog(LogKind::Warning,
-               Format("{0}{1} is left out: {2}", recordName, id ? " (" + id->Json() + ")" : "", error.what()));
-      if (skippedIds) skippedIds->push_back(id ? id->Json() : element.Json());
+      const auto recordId = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
+      WriteLog(LogKind::Warning, Format("{0}{1} is left out: {2}", recordName,
+                                        recordId ? " (" + recordId->JsonText() + ")" : "", error.what()));
+      if (skippedIds) skippedIds->push_back(recordId ? recordId->JsonText() : element.JsonText());
     }
   });
   return records;

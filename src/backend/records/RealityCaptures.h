@@ -10,19 +10,20 @@
 
 namespace plom {
 
-// The phone's position and direction at one moment of the recording.
+// The phone's position and direction at one moment of a video, or the position of a scanned model. The altitude is in
+// metres above the ellipsoid, or above the ground if the model's AltitudeMode is RelativeToGround.
 struct RealityCaptureCoordinatesViewModel {
   std::string Time;  // since the start: "00:00:01", "00:00:01.5000000", "1.02:03:04"
   double Latitude = 0;
   double Longitude = 0;
-  double Altitude = 0;            // metres above the ellipsoid
+  double Altitude = 0;
   double HorizontalAccuracy = 0;  // metres
   double VerticalAccuracy = 0;
-  std::int32_t Yaw = 0;  // of the camera, whole degrees
+  std::int32_t Yaw = 0;  // of the camera in the scene, whole degrees
   std::int32_t Pitch = 0;
   std::int32_t Roll = 0;
-  double Azimuth = 0;      // of the user, degrees
-  bool Validated = false;  // true if the position comes from an external receiver and is accurate enough
+  double Azimuth = 0;      // the camera's yaw from north, degrees
+  bool Validated = false;  // true if the position comes from a valid fix of an external receiver
 };
 PLOM_DESCRIBE(RealityCaptureCoordinatesViewModel, Time, Latitude, Longitude, Altitude, HorizontalAccuracy,
               VerticalAccuracy, Yaw, Pitch, Roll, Azimuth, Validated)
@@ -39,7 +40,7 @@ struct RealityCaptureVideoCreateViewModel final : RealityCaptureBaseCreateViewMo
   // Throws std::invalid_argument if the file name is empty.
   RealityCaptureVideoCreateViewModel(std::string fileName, std::vector<RealityCaptureCoordinatesViewModel> coordinates,
                                      plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);
-  // For a file that is uploaded already. Also throws std::invalid_argument if the URL is empty.
+  // For a file that has already been uploaded. Throws std::invalid_argument if the file name or the URL is empty.
   RealityCaptureVideoCreateViewModel(std::string fileName, std::string fileUrl,
                                      std::vector<RealityCaptureCoordinatesViewModel> coordinates,
                                      plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);

@@ -7,93 +7,104 @@ namespace {
 
 using Heights = std::vector<std::optional<double>>;
 
-bool IsAlmostZero(std::optional<double> metres) {
+bool IsMissingOrZero(std::optional<double> metres) {
   constexpr double TOLERANCE = 1e-9;
   return std::abs(metres.value_or(0)) < TOLERANCE;
 }
 
-// Returns a vertex' height from the record, or nullopt. Above the ellipsoid, exactly 0 means that it was not measured.
-std::optional<double> RecordedHeight(const PlacemarkDataViewModel& record, const PointGeometry& vertex) {
-  const bool isOnGround = record.AltitudeMode == AltitudeMode::ClampToGround;
-  if (isOnGround || !IsAlmostZero(ValidHeight(record.Altitude))) return record.GetAltitudeOrDefault(vertex.Altitude);
-  const std::optional<double> own = ValidHeight(vertex.Altitude);
-  return record.AltitudeMode == AltitudeMode::Absolute && IsAlmostZero(own) ? std::nullopt : own;
+// Returns the vertex's own height or else the record's altitude. Returns nullopt if both are missing.
+// - A vertex height of 0 counts as missing if AltitudeMode is Absolute, or if the record has an altitude.
+// - Objects that are clamped to the ground always get the record's altitude, or 0 without a valid one.
+std::optional<double> RecordedVertexHeight(const PlacemarkDataViewModel& record, const PointGeometry& vertex) {
+  const bool isClampedToGround = record.AltitudeMode == AltitudeMode::ClampToGround;
+  if (isClampedToGround || !IsMissingOrZero(ValidHeight(record.Altitude)))
+    return record.GetAltitudeOrDefault(vertex.Altitude);
+  const std::optional<double> vertexHeight = ValidHeight(vertex.Altitude);
+  return record.AltitudeMode == AltitudeMode::Absolute && IsMissingOrZero(vertexHeight) ? std::nullopt : vertexHeight;
 }
 
-// Interpolates missing heights between the nearest vertices that have one.
-void FillGaps(Heights& heights, const std::vector<PointGeometry>& vertices) {
-  std::vector<double> distances(vertices.size());  // metres along the line to each vertex
+// Interpolates each missing height between the nearest vertices with a height. At the ends, copies the nearest height.
+// If all heights are missing, sets them to 0.
+void InterpolateMissingHeights(Heights& heights, const std::vector<PointGeometry>& vertices) {
+  std::vector<double> distancesAlongLine(vertices.size());  // metres to each vertex
   for (std::size_t i = 1; i < vertices.size(); ++i)
-    distances[i] = distances[i - 1] + GpsUtils::GetDistance(vertices[i - 1].Latitude, vertices[i - 1].Longitude,
-                                                            vertices[i].Latitude, vertices[i].Longitude);
-  std::optional<std::size_t> previous, after;
+    distancesAlongLine[i] =
+        distancesAlongLine[i - 1] + GpsUtils::GetDistance(vertices[i - 1].Latitude, vertices[i - 1].Longitude,
+                                                          vertices[i].Latitude, vertices[i].Longitude);
+  std::optional<std::size_t> previousVertexWithHeight, nextVertexWithHeight;
   for (std::size_t i = 0; i < heights.size(); ++i) {
     if (heights[i]) {
-      previous = i;
+      previousVertexWithHeight = i;
       continue;
     }
-    if (!after || *after < i) {
-      after = i;
-      while (*after < heights.size() && !heights[*after]) ++*after;
+    if (!nextVertexWithHeight || *nextVertexWithHeight < i) {
+      nextVertexWithHeight = i;
+      while (*nextVertexWithHeight < heights.size() && !heights[*nextVertexWithHeight]) ++*nextVertexWithHeight;
     }
-    const std::size_t end = *after < heights.size() ? *after : previous.value_or(i), start = previous.value_or(end);
-    const double length = distances[end] - distances[start];
-    const double fraction = length > 0 ? (distances[i] - distances[start]) / length : 0;
-    heights[i] = std::lerp(heights[start].value_or(0), heights[end].value_or(0), fraction);
+    const std::size_t endVertex = *nextVertexWithHeight < heights.size() ? *nextVertexWithHeight
+                                                                         : previousVertexWithHeight.value_or(i),
+                      startVertex = previousVertexWithHeight.value_or(endVertex);
+    const double sectionLength = distancesAlongLine[endVertex] - distancesAlongLine[startVertex];
+    const double ratioAlongSection =
+        sectionLength > 0 ? (distancesAlongLine[i] - distancesAlongLine[startVertex]) / sectionLength : 0;
+    heights[i] = std::lerp(heights[startVertex].value_or(0), heights[endVertex].value_or(0), ratioAlongSection);
   }
 }
 
-std::vector<double> HeightsOf(const PlacemarkDataViewModel& record, const std::vector<PointGeometry>& vertices,
-                              bool isRing) {
+std::vector<double> VertexHeightsOf(const PlacemarkDataViewModel& record, const std::vector<PointGeometry>& vertices,
+                                    bool isRing) {
   Heights heights;
-  for (const PointGeometry& vertex : vertices) heights.push_back(RecordedHeight(record, vertex));
-  const std::size_t count = heights.size();
+  for (const PointGeometry& vertex : vertices) heights.push_back(RecordedVertexHeight(record, vertex));
+  const std::size_t vertexCount = heights.size();
   if (!std::ranges::all_of(heights, [](const auto& height) { return height.has_value(); })) {
-    std::vector<PointGeometry> path = vertices;
-    // A closed ring is stored three times in a row: in the middle copy, each vertex has neighbours on both sides.
+    std::vector<PointGeometry> interpolatedVertices = vertices;
+    // Interpolates over three copies of a closed ring, because each vertex of the middle copy has neighbours on both
+    // sides.
     if (isRing)
-      for (std::size_t i = 0; i < 2 * count; ++i) {
+      for (std::size_t i = 0; i < 2 * vertexCount; ++i) {
         heights.push_back(heights[i]);
-        path.push_back(path[i]);
+        interpolatedVertices.push_back(interpolatedVertices[i]);
       }
-    FillGaps(heights, path);
+    InterpolateMissingHeights(heights, interpolatedVertices);
   }
-  std::vector<double> shown;
-  for (std::size_t i = 0; i < count; ++i) shown.push_back(*heights[heights.size() > count ? count + i : i]);
-  return shown;
+  std::vector<double> shownHeights;
+  for (std::size_t i = 0; i < vertexCount; ++i)
+    shownHeights.push_back(*heights[heights.size() > vertexCount ? vertexCount + i : i]);
+  return shownHeights;
 }
 
-bool UsesOnlyOwnHeight(const PlacemarkDataViewModel& record) {
-  const auto* point = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
-  const PointSubtype subtype = point ? point->PointSubtype() : PointSubtype::Object;
-  return record.ObjectType == ObjectType::Unknown || subtype == PointSubtype::Unknown ||
-         subtype == PointSubtype::Custom;
+bool IgnoresRecordAltitude(const PlacemarkDataViewModel& record) {
+  const auto* pointData = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
+  const PointSubtype pointSubtype = pointData ? pointData->PointSubtype() : PointSubtype::Object;
+  return record.ObjectType == ObjectType::Unknown || pointSubtype == PointSubtype::Unknown ||
+         pointSubtype == PointSubtype::Custom;
 }
 
 }  // namespace
 
-std::optional<double> ValidHeight(std::optional<double> recorded) {
-  constexpr double MAX_HEIGHT = 9000, PLACEHOLDER = -999;
-  const bool isHeight = recorded && std::abs(*recorded) < MAX_HEIGHT && *recorded != PLACEHOLDER;  // false for NaN
-  return isHeight ? recorded : std::nullopt;
+std::optional<double> ValidHeight(std::optional<double> recordedHeight) {
+  constexpr double MAX_VALID_HEIGHT = 9000, NO_HEIGHT_PLACEHOLDER = -999;
+  const bool isRealHeight = recordedHeight && std::abs(*recordedHeight) < MAX_VALID_HEIGHT &&
+                            *recordedHeight != NO_HEIGHT_PLACEHOLDER;  // false for NaN
+  return isRealHeight ? recordedHeight : std::nullopt;
 }
 
-double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> value) const {
-  const std::optional<double> own = ValidHeight(value);
-  const bool useOwn = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsAlmostZero(own);
-  return useOwn ? *own : ValidHeight(Altitude).value_or(0);
+double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> pointAltitude) const {
+  const std::optional<double> pointHeight = ValidHeight(pointAltitude);
+  const bool usesPointHeight = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsMissingOrZero(pointHeight);
+  return usesPointHeight ? *pointHeight : ValidHeight(Altitude).value_or(0);
 }
 
 double ShownHeight(const PlacemarkDataViewModel& record, const PointGeometry& point) {
-  return UsesOnlyOwnHeight(record) ? ValidHeight(point.Altitude).value_or(0)
-                                   : record.GetAltitudeOrDefault(point.Altitude);
+  return IgnoresRecordAltitude(record) ? ValidHeight(point.Altitude).value_or(0)
+                                       : record.GetAltitudeOrDefault(point.Altitude);
 }
 
 std::vector<double> ShownHeights(const PlacemarkDataViewModel& record, const LineGeometry& line) {
-  return HeightsOf(record, line.Points, false);
+  return VertexHeightsOf(record, line.Points, false);
 }
 std::vector<double> ShownHeights(const PlacemarkDataViewModel& record, const PolygonGeometry& area) {
-  return HeightsOf(record, area.Points, true);
+  return VertexHeightsOf(record, area.Points, true);
 }
 
 }  // namespace plom

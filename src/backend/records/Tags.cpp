@@ -12,9 +12,4 @@ PlacemarkLink::PlacemarkLink(const PlacemarkPtr& placemark) {
   DataSourceId = placemark->DataSourceId;
 }
 
-std::optional<std::string> TextOrNull(std::string text) {
-  if (text.empty()) return std::nullopt;
-  return text;
-}
-
 }  // namespace plom

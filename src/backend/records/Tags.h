@@ -35,7 +35,7 @@ struct TagViewModel {
   std::string Photo;       // URL of the image
   std::string Recording;   // URL of the sound
   std::string ObjectId;    // the linked placemark's id. The next five members also describe this placemark
-  std::string ObjectType;  // the number of the enum value
+  std::string ObjectType;  // number of an ObjectType
   std::optional<Guid> LayerId;
   std::string LayerName;
   std::string DataSourceSlug;
@@ -74,19 +74,16 @@ PLOM_DESCRIBE(TagCreateViewModel, GeoLocation, CreatorDevice, Type, Comment, Pho
 struct NoteCreateViewModel : PlacemarkLink {
   using PlacemarkLink::PlacemarkLink;
 
-  std::string Latitude;  // numbers as text, with a decimal point
+  std::string Latitude;  // degrees as text, with a decimal point
   std::string Longitude;
   double Azimuth = 0;  // degrees
   std::string DeviceId;
-  std::optional<std::string> Screenshot;  // URLs of uploaded files
+  std::optional<std::string> Screenshot;  // URL of an uploaded file
   std::optional<std::string> AudioMessage;
   std::optional<std::string> TextMessage;
   std::optional<std::string> VideoRecord;
 };
 PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
               VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
-
-// Returns the text, or std::nullopt if it is empty: the request then contains null instead of an empty text.
-std::optional<std::string> TextOrNull(std::string text);
 
 }  // namespace plom

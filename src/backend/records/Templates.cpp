@@ -26,7 +26,7 @@ std::shared_ptr<PolygonGeometry> PolygonDto::ToPolygonGeometry(const std::vector
 
 GeometryDtoPtr JsonConverter<GeometryDtoPtr>::Read(const JsonValue& value) {
   if (value.IsNull()) return nullptr;
-  switch (value.Required("GeometryTypeSerializable").As<TemplateGeometryType>()) {
+  switch (value.RequiredMember("GeometryTypeSerializable").As<TemplateGeometryType>()) {
     case TemplateGeometryType::Point: return std::make_shared<PointDto>(value.As<PointDto>());
     case TemplateGeometryType::Line: return std::make_shared<LineDto>(value.As<LineDto>());
     case TemplateGeometryType::Polygon: return std::make_shared<PolygonDto>(value.As<PolygonDto>());
@@ -50,12 +50,13 @@ void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const st
   WriteRecords(writer, templates);
 }
 
-double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
-  if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
-    return ValidHeight(example.Altitude).value_or(0);
-  const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
-  const double ellipsoidal = isOnTerrain ? groundHeight : placedAltitude;
-  return example.AltitudeMode == AltitudeMode::Absolute ? ellipsoidal : ellipsoidal - groundHeight;
+double ToRecordAltitude(const PlacemarkDataViewModel& templateRecord, double placedAltitude, double groundHeight) {
+  if (templateRecord.ObjectTypeData && templateRecord.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
+    return ValidHeight(templateRecord.Altitude).value_or(0);
+  const bool isOnTerrain = placedAltitude == 0 || templateRecord.AltitudeMode == AltitudeMode::ClampToGround;
+  const double heightAboveEllipsoid = isOnTerrain ? groundHeight : placedAltitude;
+  return templateRecord.AltitudeMode == AltitudeMode::Absolute ? heightAboveEllipsoid
+                                                               : heightAboveEllipsoid - groundHeight;
 }
 
 }  // namespace plom

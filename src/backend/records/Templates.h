@@ -57,12 +57,12 @@ PLOM_DESCRIBE(NewPosition, Lat, Long, AltOrNull)
 
 struct PositionMetaInfo {
   std::optional<NewPosition> GnssCoordinateOrNull;  // absent if the position does not come from GNSS
-  double PoleHeight = 0;                            // metres
-  bool ManualCorrection = false;
+  double PoleHeight = 0;                            // metres from the ground up to the antenna
+  bool ManualCorrection = false;                    // true if the user has moved the object away from the fix
 };
 PLOM_DESCRIBE(PositionMetaInfo, GnssCoordinateOrNull, PoleHeight, ManualCorrection)
 
-// The geometry of a new or moved placemark.
+// The type of a new or moved placemark's geometry.
 enum class TemplateGeometryType { Point, Line, Polygon };
 PLOM_DESCRIBE_ENUM(TemplateGeometryType, Point, Line, Polygon)
 
@@ -106,10 +106,11 @@ struct JsonConverter<GeometryDtoPtr> {
   static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
 };
 
-// Returns the altitude for the record of a new object, in the AltitudeMode of the example. Both heights are in metres
-// above the ellipsoid. A placedAltitude of 0 means that the object is on the terrain, as are all objects that are
-// clamped to the ground. Manholes get the example's own altitude, which is their depth.
-double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
+// Converts the altitude of a placed object to the altitude for its record, in the AltitudeMode of templateRecord.
+// - placedAltitude and groundHeight are in metres above the ellipsoid.
+// - The object is on the terrain if placedAltitude is 0, or if templateRecord is clamped to the ground.
+// - Manholes get the altitude of templateRecord, which is their depth.
+double ToRecordAltitude(const PlacemarkDataViewModel& templateRecord, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {
   GeometryDtoPtr Geometry;
@@ -118,7 +119,7 @@ struct NewPlacemarkCreateViewModel {
 PLOM_DESCRIBE(NewPlacemarkCreateViewModel, Geometry, Attributes)
 
 struct EditAttributeViewModel {
-  std::vector<KeyValue> AttributeChanges;  // only what has changed
+  std::vector<KeyValue> AttributeChanges;  // only the changed attributes
 };
 PLOM_DESCRIBE(EditAttributeViewModel, AttributeChanges)
 

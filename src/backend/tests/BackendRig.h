@@ -29,30 +29,32 @@ class FakeServer {
   FakeServer() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
     _server.set_keep_alive_timeout(1);
-    const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
+    const auto handleRequest = [this](const httplib::Request& request, httplib::Response& response) {
       Handle(request, response);
     };
-    _server.Get(".*", handle);
-    _server.Post(".*", handle);
-    _server.Put(".*", handle);
-    _server.Delete(".*", handle);
-    int listener = 0;
-    _server.set_socket_options([&](int socket) { listener = socket; });
+    _server.Get(".*", handleRequest);
+    _server.Post(".*", handleRequest);
+    _server.Put(".*", handleRequest);
+    _server.Delete(".*", handleRequest);
+    int listeningSocket = 0;
+    _server.set_socket_options([&](int socket) { listeningSocket = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library lets only 5 connections wait, so that some requests would get no response
-    _thread = std::thread([this] { _server.listen_after_bind(); });
+    // Lets 256 connections wait instead of the library's 5, because some of many simultaneous requests would otherwise
+    // get no response.
+    listen(listeningSocket, 256);
+    _serverThread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
   ~FakeServer() {
     _server.stop();
-    _thread.join();
+    _serverThread.join();
   }
 
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(_port); }
 
-  void SetResponse(RespondFunction respond) {
+  void SetResponse(RespondFunction respondFunction) {
     const std::lock_guard lock(_mutex);
-    _makeResponse = std::move(respond);
+    _respondFunction = std::move(respondFunction);
   }
   void SetResponse(int status, std::string body = {}) {
     SetResponse([=](const httplib::Request&) { return FakeResponse{status, body}; });
@@ -66,13 +68,13 @@ class FakeServer {
 
  private:
   void Handle(const httplib::Request& request, httplib::Response& response) {
-    RespondFunction respond;
+    RespondFunction respondFunction;
     {
       const std::lock_guard lock(_mutex);
       _requests.push_back(request);
-      respond = _makeResponse;
+      respondFunction = _respondFunction;
     }
-    const FakeResponse fakeResponse = respond(request);
+    const FakeResponse fakeResponse = respondFunction(request);
     if (fakeResponse.Status == 0)
       return response.set_content_provider(1000, "application/json",
                                            [](std::size_t, std::size_t, httplib::DataSink& sink) {
@@ -84,10 +86,10 @@ class FakeServer {
   }
 
   httplib::Server _server;
-  std::thread _thread;
+  std::thread _serverThread;
   int _port = 0;
   std::mutex _mutex;
-  RespondFunction _makeResponse = [](const httplib::Request&) { return FakeResponse(); };
+  RespondFunction _respondFunction = [](const httplib::Request&) { return FakeResponse(); };
   std::vector<httplib::Request> _requests;
 };
 
@@ -123,15 +125,15 @@ class BackendTest : public ::testing::Test {
   explicit BackendTest(double maxClockPauseSeconds = 20) : Rig(maxClockPauseSeconds) {
     static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
     (void)isLogInstalled;
-    AppSettings& settings = AppSettings::Instance();
+    AppSettings& appSettings = AppSettings::Instance();
     for (std::string* url :
-         {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.ElevationServerUrl,
-          &settings.PlacesServerUrl, &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl})
+         {&appSettings.BackendServerUrl, &appSettings.IdentityServerUrl, &appSettings.ElevationServerUrl,
+          &appSettings.PlacesServerUrl, &appSettings.GeolocationServerUrl, &appSettings.CoverageTilesServerUrl})
       *url = Server.Url();
     Session->SetProperty("SessionId", Guid::New());
     SignIn("old-token", "link-token");
     struct HostComponent : Component {};
-    Host = &SceneObject::Create("Host")->Add<HostComponent>();
+    RoutineHost = &SceneObject::Create("Host")->Add<HostComponent>();
   }
   ~BackendTest() override { StopHttp(); }
 
@@ -146,12 +148,12 @@ class BackendTest : public ::testing::Test {
   // Runs frames until the routine is finished.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
-    return Finish(AsTask(std::move(routine)));
+    return RunUntilFinished(AsTask(std::move(routine)));
   }
-  Task<> Run(Routine routine) { return Finish(AsTask(std::move(routine))); }
+  Task<> Run(Routine routine) { return RunUntilFinished(AsTask(std::move(routine))); }
   template <class T>
-  Task<T> Finish(Task<T> task) {
-    RunCoroutine(task, *Host);
+  Task<T> RunUntilFinished(Task<T> task) {
+    RunCoroutine(task, *RoutineHost);
     EXPECT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }));
     return task;
   }
@@ -160,10 +162,10 @@ class BackendTest : public ::testing::Test {
     return Run(std::move(routine)).Result();
   }
   // Returns the message of the routine's failure; empty if it succeeds.
-  std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
+  std::string ExceptionMessageOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
 
   template <class T>
-  const Async<T>& Finish(const Async<T>& operation) {
+  const Async<T>& RunUntilFinished(const Async<T>& operation) {
     EXPECT_TRUE(Rig.RunUntil([&] { return operation.IsDone(); }));
     return operation;
   }
@@ -171,7 +173,7 @@ class BackendTest : public ::testing::Test {
   FakeServer Server;
   TestRig Rig;
   const SessionPtr Session = std::make_shared<TestSession>();
-  Ref<Component> Host;
+  Ref<Component> RoutineHost;
 };
 
 }  // namespace plom

@@ -7,24 +7,27 @@
 namespace plom {
 namespace {
 
-// A service with many valves and one long pipe. It returns no more records than the request's Count, the latest first.
+// A search service with one pipe and the given valves. Returns no more records than the request's Count, and begins
+// with the valve that was added last.
 struct FakeSearchService {
-  std::vector<std::pair<double, double>> Valves;                                      // latitude and longitude
-  std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> Status;  // may throw
+  std::vector<std::pair<double, double>> ValvePositions;  // latitude and longitude
+  // Returns the status of the response for a box, or throws.
+  std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> StatusFor;
   int RequestCount = 0;
 
-  static RoutineOf<PlacemarksSearchResultPtr> Respond(FakeSearchService* service, PlacemarkSearchInBboxRequest box) {
+  static RoutineOf<PlacemarksSearchResultPtr> RespondToSearch(FakeSearchService* service,
+                                                              PlacemarkSearchInBboxRequest box) {
     ++service->RequestCount;
     co_yield NextFrame{};
     const auto response = std::make_shared<PlacemarksSearchResult>();
-    response->Status = service->Status ? service->Status(box) : PlacemarksSearchStatus::Success;
+    response->Status = service->StatusFor ? service->StatusFor(box) : PlacemarksSearchStatus::Success;
     const auto addRecord = [&](const std::string& id) {
       if (++response->Count > box.Count) return --response->Count, void();
       response->PlacemarkBaseDataList.push_back(std::make_shared<PlacemarkBaseDataViewModel>());
       response->PlacemarkBaseDataList.back()->Id = id;
     };
-    for (std::size_t i = service->Valves.size(); i-- > 0;) {
-      const auto& [latitude, longitude] = service->Valves[i];
+    for (std::size_t i = service->ValvePositions.size(); i-- > 0;) {
+      const auto& [latitude, longitude] = service->ValvePositions[i];
       if (latitude >= box.MinLatitude && latitude <= box.MaxLatitude && longitude >= box.MinLongitude &&
           longitude <= box.MaxLongitude)
         addRecord(std::to_string(i));
@@ -37,41 +40,43 @@ struct FakeSearchService {
 
 class BoxSearchTest : public BackendTest {
  protected:
-  PlacemarkSearchInBboxRequest Box{.MaxLatitude = 8, .MaxLongitude = 8, .Count = 10};
-  FakeSearchService Service;
-  BoxSearch Search{
-      [this](const PlacemarkSearchInBboxRequest& box) { return FakeSearchService::Respond(&Service, box); }};
+  PlacemarkSearchInBboxRequest BoxRequest{.MaxLatitude = 8, .MaxLongitude = 8, .Count = 10};
+  FakeSearchService SearchService;
+  BoxSearch Search{[this](const PlacemarkSearchInBboxRequest& box) {
+    return FakeSearchService::RespondToSearch(&SearchService, box);
+  }};
 
   void AddValves(int count, double latitude, double longitude, double spacing) {
-    for (int i = 0; i < count; ++i) Service.Valves.emplace_back(latitude + i * spacing, longitude + i * spacing);
+    for (int i = 0; i < count; ++i)
+      SearchService.ValvePositions.emplace_back(latitude + i * spacing, longitude + i * spacing);
   }
 };
 
-TEST_F(BoxSearchTest, FindsEachRecordOnce) {
+TEST_F(BoxSearchTest, FindsAllRecordsWithoutDuplicates) {
   struct Case {
     const char* Name;
-    int Valves;
-    double Start, Spacing;
+    int ValveCount;
+    double FirstValveDegrees, SpacingDegrees;
     int RequestCount;
-    bool IsComplete;
+    bool FindsAllRecords;
   };
-  for (const Case& test :
+  for (const Case& testCase :
        {Case{"a few valves", 8, 1, 0.5, 1, true},
         Case{"exactly the maximum, so that some may be missing", 9, 1, 0.7, 5, true},
         Case{"a street across the box", 15, 0.2, 0.5, 5, true}, Case{"many in a corner", 16, 0.1, 0.25, 9, true},
         Case{"many in a small area", 16, 0.27, 0.03, 17, true},
         Case{"too many in one place", 30, 0.1, 0.01, 21, false}}) {
-    SCOPED_TRACE(test.Name);
-    Service = {};
-    AddValves(test.Valves, test.Start, test.Start, test.Spacing);
-    const auto searchResult = ResultOf(Search.Find(Box));
-    EXPECT_EQ(Service.RequestCount, test.RequestCount);
+    SCOPED_TRACE(testCase.Name);
+    SearchService = {};
+    AddValves(testCase.ValveCount, testCase.FirstValveDegrees, testCase.FirstValveDegrees, testCase.SpacingDegrees);
+    const auto searchResult = ResultOf(Search.Find(BoxRequest));
+    EXPECT_EQ(SearchService.RequestCount, testCase.RequestCount);
     EXPECT_EQ(searchResult->Status,
-              test.IsComplete ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
+              testCase.FindsAllRecords ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
     std::set<std::string> ids;
     for (const PlacemarkPtr& record : searchResult->PlacemarkBaseDataList) EXPECT_TRUE(ids.insert(record->Id).second);
-    if (test.IsComplete)
-      EXPECT_EQ(ids.size(), static_cast<std::size_t>(test.Valves + 1));
+    if (testCase.FindsAllRecords)
+      EXPECT_EQ(ids.size(), static_cast<std::size_t>(testCase.ValveCount + 1));
     else
       EXPECT_GE(ids.size(), 10u);
     EXPECT_EQ(searchResult->Symbols.size(), 1u);
@@ -79,23 +84,24 @@ TEST_F(BoxSearchTest, FindsEachRecordOnce) {
   }
 }
 
-TEST_F(BoxSearchTest, KeepsResultsOfOtherQuartersIfOneFails) {
+TEST_F(BoxSearchTest, KeepsFoundRecordsIfQuarterFails) {
   AddValves(15, 0.2, 0.2, 0.5);
-  const auto isNorthEast = [](const PlacemarkSearchInBboxRequest& box) {
+  const auto isNorthEastQuarter = [](const PlacemarkSearchInBboxRequest& box) {
     return box.MinLatitude == 4 && box.MinLongitude == 4;
   };
-  for (const bool isFailure : {false, true}) {
-    Service.Status = [=](const PlacemarkSearchInBboxRequest& box) {
-      if (isNorthEast(box) && isFailure) throw std::runtime_error("no response");
-      return isNorthEast(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
+  for (const bool doesRequestFail : {false, true}) {
+    SearchService.StatusFor = [=](const PlacemarkSearchInBboxRequest& box) {
+      if (isNorthEastQuarter(box) && doesRequestFail) throw std::runtime_error("no response");
+      return isNorthEastQuarter(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
     };
-    const auto searchResult = ResultOf(Search.Find(Box));
+    const auto searchResult = ResultOf(Search.Find(BoxRequest));
     EXPECT_EQ(searchResult->Status, PlacemarksSearchStatus::PartialSuccess);
-    EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);  // the first response had the missing quarter's valves
-    EXPECT_EQ(static_cast<bool>(Search.Failure()), isFailure);
+    // The response for the whole box has the valves of the failed quarter.
+    EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);
+    EXPECT_EQ(static_cast<bool>(Search.Failure()), doesRequestFail);
   }
-  Service.Status = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
-  EXPECT_EQ(FailureOf(Search.Find(Box)), "no response");
+  SearchService.StatusFor = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
+  EXPECT_EQ(ExceptionMessageOf(Search.Find(BoxRequest)), "no response");
 }
 
 }  // namespace

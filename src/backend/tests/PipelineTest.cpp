@@ -28,89 +28,93 @@ class PipelineTest : public BackendTest {
   using BackendTest::BackendTest;
 
   // The ways to send a request. Send returns the status of the response or throws.
-  enum class Sender { Rest, Http, HttpWithRetry, Task };
-  int Send(Sender sender) {
+  enum class SendMethod { Rest, Http, HttpWithRetry, Task };
+  int Send(SendMethod sendMethod) {
     HttpRequest request;
     request.Url = Server.Url() + "/data";
-    switch (sender) {
-      case Sender::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
-      case Sender::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
-      case Sender::HttpWithRetry:
+    switch (sendMethod) {
+      case SendMethod::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.UrlTemplate = "data"}))->Status;
+      case SendMethod::Http:
+        return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
+      case SendMethod::HttpWithRetry:
         return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
-      case Sender::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
+      case SendMethod::Task:
+        return RunUntilFinished(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;
   }
 
-  // Lists the requests since the last call by the token that was sent, "old" or "new". A token renewal is "refresh".
+  // Lists the requests since the last call, such as "old refresh new": a request with the old token, a token renewal,
+  // and a request with the new token.
   std::string TakeRequestSummary() {
-    std::vector<std::string> requests;
+    std::vector<std::string> requestNames;
     for (const httplib::Request& request : Server.TakeRequests()) {
       EXPECT_EQ(request.get_header_value("DranokSessionId"), Session->GetProperty<Guid>("SessionId").Text());
       EXPECT_EQ(request.get_header_value("x-shared-link-token"), "link-token");
-      const std::string token = request.get_header_value("Authorization");
+      const std::string authorization = request.get_header_value("Authorization");
       EXPECT_LE(request.get_header_value_count("Authorization"), 1u);
-      requests.push_back(request.path == REFRESH_PATH  ? "refresh"
-                         : token == "bearer old-token" ? "old"
-                         : token == "bearer new-token" ? "new"
-                                                       : token);
+      requestNames.push_back(request.path == REFRESH_PATH          ? "refresh"
+                             : authorization == "bearer old-token" ? "old"
+                             : authorization == "bearer new-token" ? "new"
+                                                                   : authorization);
     }
-    return Join(requests, " ");
+    return Join(requestNames, " ");
   }
 };
 
 TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
-    Sender Type;
-    const char* IfAccepted;  // expected requests if the server accepts the new token
-    const char* IfRefused;   // expected requests if the server refuses the new token, too
-  } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
-               {Sender::Http, "old refresh new", "old refresh new"},
-               {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
-               {Sender::Task, "old refresh new", "old refresh new"}};
-  for (const auto& [sender, ifAccepted, ifRefused] : cases) {
-    SCOPED_TRACE(static_cast<int>(sender));
+    SendMethod Type;
+    const char* RequestsIfTokenAccepted;
+    const char* RequestsIfTokenRefused;
+  } cases[] = {{SendMethod::Rest, "old refresh new", "old refresh new"},
+               {SendMethod::Http, "old refresh new", "old refresh new"},
+               {SendMethod::HttpWithRetry, "old old refresh new", "old old refresh new new"},
+               {SendMethod::Task, "old refresh new", "old refresh new"}};
+  for (const auto& [sendMethod, requestsIfTokenAccepted, requestsIfTokenRefused] : cases) {
+    SCOPED_TRACE(static_cast<int>(sendMethod));
     for (const bool isNewTokenAccepted : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
         return {isNewTokenAccepted && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
       });
-      if (isNewTokenAccepted || sender == Sender::Task)
-        EXPECT_EQ(Send(sender), isNewTokenAccepted ? 200 : 401);
+      if (isNewTokenAccepted || sendMethod == SendMethod::Task)
+        EXPECT_EQ(Send(sendMethod), isNewTokenAccepted ? 200 : 401);
       else
-        EXPECT_THROW(Send(sender), RequestFailure);
-      EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? ifAccepted : ifRefused);
+        EXPECT_THROW(Send(sendMethod), RequestFailure);
+      EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? requestsIfTokenAccepted : requestsIfTokenRefused);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "new-token");
     }
   }
 }
 
-// After a 403 or 404, the identity is renewed: the office may have changed the user's rights, or replaced the team.
-TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
+// After a status 403 or 404, the identity is renewed, as the user's rights may have changed.
+TEST_F(PipelineTest, RenewsRightsAtMostOnceAMinute) {
   for (const int status : {403, 404})
-    for (const Sender sender : {Sender::Rest, Sender::Task}) {
-      const auto send = [&] {
+    for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task}) {
+      const auto sendAndGetStatus = [&] {
         try {
-          return Send(sender);
+          return Send(sendMethod);
         } catch (const RequestFailure& failure) {
           return failure.Status();
         }
       };
-      for (const bool hasOtherRights : {true, false}) {
+      for (const bool hasNewTokenAccess : {true, false}) {
         SignIn("old-token", "link-token");
         Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
-          return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status, ""};
+          return {hasNewTokenAccess && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status,
+                  ""};
         });
-        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasNewTokenAccess ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "old refresh new");
-        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(sendAndGetStatus(), hasNewTokenAccess ? 200 : status);
         EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
-      Server.SetResponse(status);  // if every request is refused, even the renewal, the user stays signed in
-      EXPECT_EQ(send(), status);
+      Server.SetResponse(status);  // refuses every request, even the renewal: the user stays signed in
+      EXPECT_EQ(sendAndGetStatus(), status);
       EXPECT_EQ(TakeRequestSummary(), "new refresh");
       IdentityPtr refusedIdentity;
       EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refusedIdentity));
@@ -118,50 +122,51 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
     }
 }
 
-// If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in.
-TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
-  for (const Sender sender : {Sender::Rest, Sender::Task})
-    for (const bool isPage : {true, false}) {
+// If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in. A
+// refusal by the identity service ends the sign-in.
+TEST_F(PipelineTest, KeepsSignInAfterGatewayError) {
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task})
+    for (const bool isResponseWebPage : {true, false}) {
       SignIn("old-token", "link-token");
       Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
-        return isPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
+        return isResponseWebPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
-      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_ANY_THROW(Send(sendMethod));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       IdentityPtr refusedIdentity;
       Session->TryGetProperty("RefusedIdentity", refusedIdentity);
-      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
+      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isResponseWebPage);
     }
 }
 
-TEST_F(PipelineTest, KeepsTokensThatWereNotRenewed) {
-  for (const Sender sender : {Sender::Rest, Sender::Task}) {
+TEST_F(PipelineTest, KeepsTokensMissingFromRenewalResponse) {
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task}) {
     SignIn("old-token", "link-token");
     Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
       if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
       return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
     });
-    EXPECT_EQ(Send(sender), 200);
-    EXPECT_EQ(Send(sender), 200);
+    EXPECT_EQ(Send(sendMethod), 200);
+    EXPECT_EQ(Send(sendMethod), 200);
     EXPECT_EQ(TakeRequestSummary(), "old refresh new new");
   }
 }
 
 TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task})
-    for (const FakeResponse& refreshed :
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
+    for (const FakeResponse& renewalResponse :
          {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
       Server.SetResponse([=](const httplib::Request& request) {
-        return request.path == REFRESH_PATH ? refreshed : FakeResponse{401, ""};
+        return request.path == REFRESH_PATH ? renewalResponse : FakeResponse{401, ""};
       });
-      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_ANY_THROW(Send(sendMethod));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "old-token");
     }
 }
 
-TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
+TEST_F(PipelineTest, LateRenewalDoesNotReplaceNewSignIn) {
   const struct {
     IdentityViewModel NewIdentity;
     const char* ExpectedToken;
@@ -169,7 +174,7 @@ TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
                {{.AccessToken = "colleague", .RefreshToken = "r", .IdentityId = "b"}, "colleague"},
                {{.AccessToken = "more", .RefreshToken = "r", .CompaniesSlugs = {"acme"}}, "more"},
                {{.AccessToken = "renewed before", .RefreshToken = "r"}, "new-token"}};
-  for (const Sender sender : {Sender::Rest, Sender::Task})
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Task})
     for (const auto& [newIdentity, expectedToken] : cases) {
       SignIn("old-token");
       std::atomic<bool> hasRenewalStarted = false;
@@ -187,20 +192,23 @@ TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
                                                   std::make_shared<const IdentityViewModel>(newIdentity));
                              identityChanged.set_value();
                            });
-      EXPECT_EQ(Send(sender), 200);
+      EXPECT_EQ(Send(sendMethod), 200);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, expectedToken);
     }
 }
 
 TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>());
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
+    EXPECT_THROW(Send(sendMethod), std::logic_error);
   Session->SetProperty("IdentityData", IdentityPtr());
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
+  for (const SendMethod sendMethod : {SendMethod::Rest, SendMethod::Http, SendMethod::Task})
+    EXPECT_THROW(Send(sendMethod), std::logic_error);
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
+// RestClient rejects the statuses 202 and 304, which HttpCoroutineFactory accepts. HttpTaskFactory accepts all.
+TEST_F(PipelineTest, AcceptedStatusesDependOnClientClass) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
@@ -209,20 +217,20 @@ TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
   for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
     SCOPED_TRACE(status);
     Server.SetResponse(status);
-    const auto succeeds = [&](Sender sender) {
+    const auto succeeds = [&](SendMethod sendMethod) {
       try {
-        return Send(sender) == status;
+        return Send(sendMethod) == status;
       } catch (const RequestFailure& failure) {
         EXPECT_EQ(failure.Status(), status);
         return false;
       }
     };
-    EXPECT_EQ(succeeds(Sender::Rest), isRestSuccess);
-    EXPECT_EQ(succeeds(Sender::Http), isHttpSuccess);
+    EXPECT_EQ(succeeds(SendMethod::Rest), isRestSuccess);
+    EXPECT_EQ(succeeds(SendMethod::Http), isHttpSuccess);
     Server.TakeRequests();
-    EXPECT_EQ(succeeds(Sender::HttpWithRetry), isHttpSuccess);
+    EXPECT_EQ(succeeds(SendMethod::HttpWithRetry), isHttpSuccess);
     EXPECT_EQ(Server.TakeRequests().size(), isHttpSuccess ? 1u : 2u);
-    EXPECT_TRUE(succeeds(Sender::Task));
+    EXPECT_TRUE(succeeds(SendMethod::Task));
   }
 }
 
@@ -231,33 +239,35 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
   Server.SetResponse([](const httplib::Request&) {
     return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
   });
-  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::HttpWithRetry, Sender::Task}) {
-    SCOPED_TRACE(static_cast<int>(sender));
-    EXPECT_ANY_THROW(Send(sender));
+  for (const SendMethod sendMethod :
+       {SendMethod::Rest, SendMethod::Http, SendMethod::HttpWithRetry, SendMethod::Task}) {
+    SCOPED_TRACE(static_cast<int>(sendMethod));
+    EXPECT_ANY_THROW(Send(sendMethod));
   }
-  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // the wrong type
-  EXPECT_EQ(Send(Sender::Rest), 200);
+  // A number is not a web page, even if the content type says so.
+  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });
+  EXPECT_EQ(Send(SendMethod::Rest), 200);
 }
 
-TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
+TEST_F(PipelineTest, InvalidPostResponseMeansUnknownOutcome) {
   const RestClient client(Server.Url(), Session);
   for (const char* response : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(response);
     Server.SetResponse(200, response);
-    EXPECT_TRUE(MayBeStored(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
-    EXPECT_FALSE(MayBeStored(Run(client.Read<double>({.Resource = "data"})).Exception()));
+    EXPECT_TRUE(MayHaveStoredRecord(Run(client.Read<double>({.Method = "POST", .UrlTemplate = "data"})).Exception()));
+    EXPECT_FALSE(MayHaveStoredRecord(Run(client.Read<double>({.UrlTemplate = "data"})).Exception()));
   }
 }
 
 TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.SetResponse(400, R"({"AccessToken":"secret-answer"})");
-  const IdentityApiClient identity(Server.Url(), Session);
-  const std::string failure =
-      FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
-  EXPECT_EQ(failure, "Async coroutine is failed, reason: 400");
-  const auto refreshing = identity.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
+  const IdentityApiClient identityClient(Server.Url(), Session);
+  const std::string failureMessage =
+      ExceptionMessageOf(identityClient.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
+  EXPECT_EQ(failureMessage, "Async coroutine is failed, reason: 400");
+  const auto renewalOperation = identityClient.RefreshAccessTokenAsync("secret-refresh", "secret-shared", {});
   try {
-    Finish(refreshing).Result();
+    RunUntilFinished(renewalOperation).Result();
     FAIL();
   } catch (const std::runtime_error& error) {
     EXPECT_STREQ(error.what(), "Unable to refresh access token. Response: 400 Bad Request");
@@ -265,15 +275,16 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
 
   Server.SetResponse(500, "broken");
   SignIn("secret-token", "secret-shared");
-  const RestClient service(Server.Url(), Session, {{"key", "secret-key"}});
-  EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
+  const RestClient client(Server.Url(), Session, {{"key", "secret-key"}});
+  EXPECT_NE(ExceptionMessageOf(
+                client.Send({.UrlTemplate = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
             "");
   HttpRequest request;
   request.Url =
       Server.Url() +
       "/find?input=x&key=secret-key&Sig=secret-signature&subscription-key=secret-too&access_token=secret-access&"
       "X-Credential=secret-credential";
-  EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
+  EXPECT_NE(ExceptionMessageOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
   EXPECT_EQ(Rig.LogCount("secret"), 0);
@@ -289,63 +300,66 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
 
 TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
   Server.SetResponse(500, "broken");
-  const RestClient service(Server.Url(), Session);
-  const auto failAt = [&](double latitude) {
-    EXPECT_NE(FailureOf(service.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
+  const RestClient client(Server.Url(), Session);
+  const auto sendFailingRequest = [&](double latitude) {
+    EXPECT_NE(ExceptionMessageOf(
+                  client.Send({.UrlTemplate = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
               "");
   };
-  for (int i = 0; i < 5; ++i) failAt(45 + i * 1e-5);
+  for (int i = 0; i < 5; ++i) sendFailingRequest(45 + i * 1e-5);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 1);
   Server.SetResponse(409, "none");
-  failAt(45);
+  sendFailingRequest(45);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 2);
   Rig.RunFrames(1, 601);
-  failAt(45);
+  sendFailingRequest(45);
   EXPECT_EQ(Rig.LogCount("Rest request failed."), 3);
 }
 
 TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
-  const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
-  Server.SetResponse(500, page);
+  const std::string longResponse = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
+  Server.SetResponse(500, longResponse);
   std::string loggedText;
-  const auto listening = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
-  const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
-  EXPECT_NE(failure.find(page), std::string::npos);
+  const auto logListener = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
+  const std::string failureMessage = ExceptionMessageOf(RestClient(Server.Url(), Session).Send({}));
+  EXPECT_NE(failureMessage.find(longResponse), std::string::npos);
   EXPECT_NE(loggedText.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "),
             std::string::npos);
   EXPECT_LT(loggedText.size(), 3 * 4096 + 1000u);
 }
 
-TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
-  constexpr int REQUESTS = 200;
+TEST_F(PipelineTest, EachConcurrentRequestFinishesOnce) {
+  constexpr int REQUEST_COUNT = 200;
   Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
-    const int number = std::stoi(request.get_param_value("number"));
-    if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
+    const int requestNumber = std::stoi(request.get_param_value("number"));
+    if (requestNumber % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return {requestNumber % 5 == 2 ? 503 : requestNumber % 5 == 3 ? 0 : 200, std::to_string(requestNumber)};
   });
-  std::vector<int> finishCounts(REQUESTS);
-  std::vector<Task<int>> tasks;
-  const RestClient reachable(Server.Url(), Session);
-  const RestClient unreachable("http://127.0.0.1:1", Session);
-  for (int i = 0; i < REQUESTS; ++i) {
-    const RestClient& client = i % 5 == 4 ? unreachable : reachable;
-    tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
-    tasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
-    RunCoroutine(tasks.back(), *Host);
+  std::vector<int> finishCounts(REQUEST_COUNT);
+  std::vector<Task<int>> requestTasks;
+  const RestClient reachableClient(Server.Url(), Session);
+  const RestClient unreachableClient("http://127.0.0.1:1", Session);
+  for (int i = 0; i < REQUEST_COUNT; ++i) {
+    const RestClient& client = i % 5 == 4 ? unreachableClient : reachableClient;
+    requestTasks.emplace_back(
+        client.Read<int>({.UrlTemplate = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
+    requestTasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
+    RunCoroutine(requestTasks.back(), *RoutineHost);
   }
-  ASSERT_TRUE(
-      Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
+  ASSERT_TRUE(Rig.RunUntil([&] {
+    return std::ranges::all_of(requestTasks, [](const auto& requestTask) { return requestTask.IsCompleted(); });
+  }));
   Rig.Wait(0.4);
-  for (int i = 0; i < REQUESTS; ++i) {
+  for (int i = 0; i < REQUEST_COUNT; ++i) {
     EXPECT_EQ(finishCounts[i], 1);
     if (i % 5 < 2)
-      EXPECT_EQ(tasks[i].Result(), i);
+      EXPECT_EQ(requestTasks[i].Result(), i);
     else
-      EXPECT_THROW(tasks[i].Result(), RequestFailure);
+      EXPECT_THROW(requestTasks[i].Result(), RequestFailure);
   }
 }
 
-// Tests of timeouts: here, the virtual clock continues while a request is in progress.
+// Tests of timeouts. In these tests, the virtual clock continues while a request is in progress.
 class PipelineTimeTest : public PipelineTest {
  protected:
   PipelineTimeTest() : PipelineTest(0) {}
@@ -354,30 +368,31 @@ class PipelineTimeTest : public PipelineTest {
 // Accepts connections, but sends nothing by itself.
 class SilentServer {
  public:
-  // The system's receive buffer takes this many bytes, and some more, before the test reads any data.
-  explicit SilentServer(int receivedBytes = 1 << 20) {
-    setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size), 0);
+  // The system accepts about receiveBufferBytes from the client before the test reads them.
+  explicit SilentServer(int receiveBufferBytes = 1 << 20) {
+    setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receiveBufferBytes, sizeof receiveBufferBytes);
+    sockaddr_in socketAddress{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t addressSize = sizeof socketAddress;
+    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&socketAddress), addressSize), 0);
     EXPECT_EQ(listen(_listeningSocket, 8), 0);
-    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
-    Host = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&socketAddress), &addressSize);
+    Address = "127.0.0.1:" + std::to_string(ntohs(socketAddress.sin_port));
   }
   ~SilentServer() {
     for (const int connection : _connections) close(connection);
     close(_listeningSocket);
   }
-  int Accept() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
+  int AcceptConnection() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
 
-  std::string Host;
+  std::string Address;
 
  private:
   const int _listeningSocket = socket(AF_INET, SOCK_STREAM, 0);
   std::vector<int> _connections;
 };
 
-// Waits until the network thread has handled the data transferred so far: it does so between the two requests below.
+// Waits until the network thread has handled all data transferred so far. For this purpose, sends two requests, because
+// the thread finishes them only after it has handled the earlier data.
 void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
     const auto refusedRequest = SendHttp({.Url = "http://127.0.0.1:1"});
@@ -387,15 +402,15 @@ void WaitForTransfers() {
 
 TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   SilentServer silentServer;
-  const std::string secureUrl = "https://" + silentServer.Host;  // the TLS handshake never finishes
-  const std::string url = "http://" + silentServer.Host;
-  const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
-  const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
+  const std::string secureUrl = "https://" + silentServer.Address;  // the TLS handshake never finishes
+  const std::string url = "http://" + silentServer.Address;
+  const FeatureLayerAddress featureLayer{"acme", "north", "gis", Guid::New()};
+  const auto pointGeometry = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
   const struct {
-    const char* What;
-    Task<> Sending;
-    double Seconds;
-    const char* Reason;
+    const char* Description;
+    Task<> SendTask;
+    double TimeoutSeconds;
+    const char* ExpectedReason;
   } cases[] = {
       {"connecting", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = secureUrl}, Session)), 20,
        "Connection Timed Out!"},
@@ -403,118 +418,124 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
        60, "Processing the request Timed Out!"},
       {"uploading", AsTask(MediaApiClient(url, Session).UploadFile("photo", "a photo", "TagsImage", "image/jpg")), 60,
        "The request timed out."},
-      {"a new object", AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(layer, "template", {}, point)), 60,
+      {"a new object",
+       AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(featureLayer, "template", {}, pointGeometry)), 60,
        "The request timed out."},
-      {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(layer, "id")), 60,
+      {"a deletion", AsTask(PlacemarkOperationsApi(url, Session).DeletePlacemark(featureLayer, "id")), 60,
        "The request timed out."},
       {"searching", AsTask(CompaniesApiClient(url, Session).GetPlacemarksInRadiusDelayed("acme", "north", {})), 60,
        "The request timed out."},
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
-  for (const auto& testCase : cases) RunCoroutine(testCase.Sending, *Host);
+  for (const auto& testCase : cases) RunCoroutine(testCase.SendTask, *RoutineHost);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
-    char first = 0;
-    ASSERT_EQ(recv(silentServer.Accept(), &first, 1, 0), 1);
+    char firstByte = 0;
+    ASSERT_EQ(recv(silentServer.AcceptConnection(), &firstByte, 1, 0), 1);
   }
   WaitForTransfers();
   double passedSeconds = 0;
-  for (const auto& [what, sending, seconds, reason] : cases) {
-    SCOPED_TRACE(what);
-    if (seconds > passedSeconds) {
-      Rig.RunFrames(1, seconds - 1 - passedSeconds);
+  for (const auto& [description, sendTask, timeoutSeconds, expectedReason] : cases) {
+    SCOPED_TRACE(description);
+    if (timeoutSeconds > passedSeconds) {
+      Rig.RunFrames(1, timeoutSeconds - 1 - passedSeconds);
       WaitForTransfers();
       Rig.RunFrames();
-      EXPECT_FALSE(sending.IsCompleted());
+      EXPECT_FALSE(sendTask.IsCompleted());
       Rig.RunFrames(1, 1.5);
-      passedSeconds = seconds + 0.5 + TestRig::FRAME_SECONDS;
+      passedSeconds = timeoutSeconds + 0.5 + TestRig::FRAME_SECONDS;
     }
-    for (int i = 0; i < 1000 && !sending.IsCompleted(); ++i) {
+    for (int i = 0; i < 1000 && !sendTask.IsCompleted(); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Rig.RunFrames(1, 0);
     }
-    EXPECT_EQ(MessageOf(sending.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
+    EXPECT_EQ(MessageOf(sendTask.Exception()), std::string("Async coroutine is failed, reason: ") + expectedReason);
   }
 }
 
-// A stopped routine cancels its download, which would slow down others. A request that changes records continues.
-TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
+// A stopped routine cancels its GET request, because a useless download would slow down other requests. It does not
+// cancel a request that changes records.
+TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyGetRequests) {
   SilentServer silentServer;
-  for (const char* method : {"GET", "POST"}) {
-    auto sending = RunCoroutine(
-        AsTask(RestClient("http://" + silentServer.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
-    const int connection = silentServer.Accept();
+  for (const char* httpMethod : {"GET", "POST"}) {
+    auto routineHandle = RunCoroutine(
+        AsTask(
+            RestClient("http://" + silentServer.Address, Session).Send({.Method = httpMethod, .UrlTemplate = "data"})),
+        *RoutineHost);
+    const int connection = silentServer.AcceptConnection();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
-    sending.Stop();
+    routineHandle.Stop();
     Rig.RunFrames();
     WaitForTransfers();
-    const bool isClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
-    EXPECT_EQ(isClosed, std::string(method) == "GET");
+    const bool isConnectionClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
+    EXPECT_EQ(isConnectionClosed, std::string(httpMethod) == "GET");
   }
 }
 
-// Uploads files over a slow connection. With a larger buffer, the system would take half of a file at once.
+// Uploads files over a slow connection. The server's receive buffer is small, because the system would otherwise accept
+// half of a file at once.
 TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
-  constexpr std::size_t PART = 64 << 10;
-  constexpr int PARTS = 45;
-  SilentServer slowServer(PART / 2);
-  const MediaApiClient media("http://" + slowServer.Host, Session);
-  const std::string video(4 * PARTS * PART, 'f');
-  const auto note = AsTask(media.UploadFile("video", video, "ReportsVideo", "video/mp4"));
-  RunCoroutine(note, *Host);
-  const int noteConnection = slowServer.Accept();
-  const auto recording = media.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
-  const int recordingConnection = slowServer.Accept();
-  std::string part(PART, '\0');
-  for (int i = 0; i < PARTS; ++i) {  // the uploads take more than twenty minutes
-    for (const int connection : {noteConnection, recordingConnection})
-      ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART)) << i;
+  constexpr std::size_t PART_BYTES = 64 << 10;
+  constexpr int PART_COUNT = 45;
+  SilentServer slowServer(PART_BYTES / 2);
+  const MediaApiClient mediaClient("http://" + slowServer.Address, Session);
+  const std::string video(4 * PART_COUNT * PART_BYTES, 'f');
+  const auto uploadByRoutine = AsTask(mediaClient.UploadFile("video", video, "ReportsVideo", "video/mp4"));
+  RunCoroutine(uploadByRoutine, *RoutineHost);
+  const int routineConnection = slowServer.AcceptConnection();
+  const auto uploadByAsync = mediaClient.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
+  const int asyncConnection = slowServer.AcceptConnection();
+  std::string filePart(PART_BYTES, '\0');
+  for (int i = 0; i < PART_COUNT; ++i) {  // the uploads take more than twenty minutes
+    for (const int connection : {routineConnection, asyncConnection})
+      ASSERT_EQ(recv(connection, filePart.data(), PART_BYTES, MSG_WAITALL), static_cast<ssize_t>(PART_BYTES)) << i;
     WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
-  EXPECT_FALSE(note.IsCompleted());
-  EXPECT_FALSE(recording.IsDone());
+  EXPECT_FALSE(uploadByRoutine.IsCompleted());
+  EXPECT_FALSE(uploadByAsync.IsDone());
   Rig.RunFrames(1, 181);
   WaitForTransfers();
   Rig.RunFrames(5, 0);
-  EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
-  ASSERT_TRUE(recording.IsDone());
-  EXPECT_THROW(recording.Result(), NoResponse);
+  EXPECT_EQ(MessageOf(uploadByRoutine.Exception()), "Async coroutine is failed, reason: The request timed out.");
+  ASSERT_TRUE(uploadByAsync.IsDone());
+  EXPECT_THROW(uploadByAsync.Result(), NoResponse);
 }
 
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   SilentServer slowServer;
-  const auto companies = AsTask(CompaniesApiClient("http://" + slowServer.Host, Session).GetCompanies());
-  RunCoroutine(companies, *Host);
-  const int connection = slowServer.Accept();
-  const std::string list = R"([{"Slug":"acme"}])";
-  const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
-  for (const std::string& part : {response + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
+  const auto companiesTask = AsTask(CompaniesApiClient("http://" + slowServer.Address, Session).GetCompanies());
+  RunCoroutine(companiesTask, *RoutineHost);
+  const int connection = slowServer.AcceptConnection();
+  const std::string companiesJson = R"([{"Slug":"acme"}])";
+  const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", companiesJson.size());
+  for (const std::string& responsePart :
+       {response + companiesJson.substr(0, 4), companiesJson.substr(4, 4), companiesJson.substr(8)}) {
     Rig.RunFrames(1, 50);
-    ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
+    ASSERT_EQ(send(connection, responsePart.data(), responsePart.size(), 0), static_cast<ssize_t>(responsePart.size()));
     WaitForTransfers();
   }
-  for (int i = 0; i < 1000 && !companies.IsCompleted(); ++i) {
+  for (int i = 0; i < 1000 && !companiesTask.IsCompleted(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     Rig.RunFrames(1, 0);
   }
-  EXPECT_EQ(companies.Result().front()->Slug, "acme");
+  EXPECT_EQ(companiesTask.Result().front()->Slug, "acme");
 }
 
 TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
-  std::atomic<bool> mayRespond{false};
+  std::atomic<bool> isResponseAllowed{false};
   Server.SetResponse([&](const httplib::Request&) {
-    while (!mayRespond) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (!isResponseAllowed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return FakeResponse();
   });
-  std::stop_source stop;
+  std::stop_source stopSource;
   HttpRequest request;
   request.Url = Server.Url();
-  const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
-  stop.request_stop();
-  EXPECT_THROW(Finish(task).Result(), OperationCancelled);
+  const auto httpTask = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stopSource.get_token());
+  stopSource.request_stop();
+  EXPECT_THROW(RunUntilFinished(httpTask).Result(), OperationCancelled);
   EXPECT_EQ(Rig.LogCount("Http request failed."), 0);
-  mayRespond = true;
+  isResponseAllowed = true;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A form's submissions are sent one after the other, and the user gets a message about each outcome.
+// Tests that a form's submissions are sent one after the other, and that the user gets a message about each outcome.
 #include "Sending.h"
 
 #include <gmock/gmock.h>
@@ -14,7 +14,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-struct Toasts : Component, INotificationManager {
+struct ToastRecorder : Component, INotificationManager {
   void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
@@ -26,28 +26,28 @@ class SendingTest : public BackendTest {
  protected:
   SendingTest() {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
-    ShownToasts = &Host->Object().Add<Toasts>();
+    ShownToasts = &RoutineHost->Object().Add<ToastRecorder>();
   }
-  void Submit(const std::string& content, bool waitsForAnswer = false) {
-    IsOpen = false;
-    Form.Send({.Begin =
-                   [this, content] {
-                     Sent.push_back(content);
-                     return Form.ReportOutcomeOf(Wait(&NextResponse), "stored", "refused");
-                   },
-               .OnStored = [this] { ++StoredCount; },
-               .ReopenForm = [this] { IsOpen = true; },
-               .OnStale = [this] { ++StaleCount; },
-               .WaitsForResponse = waitsForAnswer});
+  void Submit(const std::string& content, bool waitsWithoutTimeout = false) {
+    IsFormOpen = false;
+    Submitter.Send({.SendRequests =
+                        [this, content] {
+                          SentContents.push_back(content);
+                          return Submitter.RunAndReportOutcome(WaitForResponse(&NextResponse), "stored", "refused");
+                        },
+                    .OnStored = [this] { ++StoredCount; },
+                    .ReopenForm = [this] { IsFormOpen = true; },
+                    .ReloadRecord = [this] { ++ReloadCount; },
+                    .WaitsWithoutTimeout = waitsWithoutTimeout});
   }
   enum class Response { Pending, Stored, Refused, Unknown, Deleted };
-  static Routine Wait(Response* response) {
+  static Routine WaitForResponse(Response* response) {
     const Until hasResponse{[response] { return *response != Response::Pending; }};
     co_yield hasResponse;
-    const Response received = std::exchange(*response, Response::Pending);
-    if (received == Response::Deleted) throw RecordDeleted();
-    if (received != Response::Stored)
-      throw RequestFailure(ErrorReason(std::string("No.")), nullptr, received == Response::Unknown);
+    const Response receivedResponse = std::exchange(*response, Response::Pending);
+    if (receivedResponse == Response::Deleted) throw RecordDeleted();
+    if (receivedResponse != Response::Stored)
+      throw RequestFailure(ErrorReason(std::string("No.")), nullptr, receivedResponse == Response::Unknown);
   }
   void Respond(Response response) {
     NextResponse = response;
@@ -55,16 +55,16 @@ class SendingTest : public BackendTest {
   }
   std::vector<std::string> TakeToasts() { return std::exchange(ShownToasts->Texts, {}); }
 
-  Sending Form{*Host};
+  Sending Submitter{*RoutineHost};
   Response NextResponse = Response::Pending;
-  std::vector<std::string> Sent;
-  int StoredCount = 0, StaleCount = 0;
-  bool IsOpen = true;
+  std::vector<std::string> SentContents;
+  int StoredCount = 0, ReloadCount = 0;
+  bool IsFormOpen = true;
   Ref<LoaderController> Loader;
-  Ref<Toasts> ShownToasts;
+  Ref<ToastRecorder> ShownToasts;
 };
 
-constexpr const char* MAY_BE_STORED = "SystemMessages/may_have_been_stored";
+constexpr const char* MAY_BE_STORED_KEY = "SystemMessages/may_have_been_stored";
 
 TEST_F(SendingTest, AcceptsResponseAfterTimeout) {
   Submit("A");
@@ -74,69 +74,69 @@ TEST_F(SendingTest, AcceptsResponseAfterTimeout) {
   Rig.TheEngine().NotifyPause(false);
   Rig.Wait(14, 1);
   EXPECT_TRUE(Loader->IsShown());
-  EXPECT_FALSE(IsOpen);
+  EXPECT_FALSE(IsFormOpen);
   Rig.RunFrames(2, 1);
   EXPECT_FALSE(Loader->IsShown());
-  EXPECT_TRUE(IsOpen && Form.IsInProgress());
-  EXPECT_THAT(TakeToasts(), ElementsAre(MAY_BE_STORED));
-  EXPECT_EQ(StaleCount, 1);
+  EXPECT_TRUE(IsFormOpen && Submitter.IsInProgress());
+  EXPECT_THAT(TakeToasts(), ElementsAre(MAY_BE_STORED_KEY));
+  EXPECT_EQ(ReloadCount, 1);
   Respond(Response::Stored);
   EXPECT_EQ(StoredCount, 1);
   EXPECT_THAT(TakeToasts(), ElementsAre("stored"));
   Rig.Wait(60, 1);
   EXPECT_THAT(TakeToasts(), IsEmpty());
-  EXPECT_THAT(Sent, ElementsAre("A"));
+  EXPECT_THAT(SentContents, ElementsAre("A"));
 }
 
 TEST_F(SendingTest, SendsNewestPendingSubmissionAfterResponse) {
   const struct {
-    Response First;
-    std::vector<std::string> Sent, ShownToasts;
+    Response FirstResponse;
+    std::vector<std::string> SentContents, ShownToasts;
   } cases[] = {{Response::Stored, {"A", "C"}, {"stored", "stored"}},
                {Response::Refused, {"A", "C"}, {"stored"}},
-               {Response::Unknown, {"A"}, {MAY_BE_STORED}}};
-  for (const auto& test : cases) {
-    Sent.clear();
+               {Response::Unknown, {"A"}, {MAY_BE_STORED_KEY}}};
+  for (const auto& testCase : cases) {
+    SentContents.clear();
     StoredCount = 0;
     for (const char* content : {"A", "B", "C"}) Submit(content);
-    Respond(test.First);
-    EXPECT_EQ(IsOpen, test.First == Response::Unknown);
-    EXPECT_EQ(Loader->IsShown(), !IsOpen);
-    if (!IsOpen) Respond(Response::Stored);
-    EXPECT_EQ(StoredCount, IsOpen ? 0 : 1);
-    EXPECT_EQ(Sent, test.Sent);
-    EXPECT_EQ(TakeToasts(), test.ShownToasts);
-    EXPECT_FALSE(Loader->IsShown() || Form.IsInProgress());
+    Respond(testCase.FirstResponse);
+    EXPECT_EQ(IsFormOpen, testCase.FirstResponse == Response::Unknown);
+    EXPECT_EQ(Loader->IsShown(), !IsFormOpen);
+    if (!IsFormOpen) Respond(Response::Stored);
+    EXPECT_EQ(StoredCount, IsFormOpen ? 0 : 1);
+    EXPECT_EQ(SentContents, testCase.SentContents);
+    EXPECT_EQ(TakeToasts(), testCase.ShownToasts);
+    EXPECT_FALSE(Loader->IsShown() || Submitter.IsInProgress());
   }
   Submit("A");
   Submit("B");
-  Form.CancelPending();
+  Submitter.CancelPendingSubmission();
   Respond(Response::Refused);
-  EXPECT_TRUE(IsOpen);
+  EXPECT_TRUE(IsFormOpen);
   EXPECT_THAT(TakeToasts(), ElementsAre("refused"));
 }
 
-TEST_F(SendingTest, ReportsStaleRecordAfterEachFailure) {
+TEST_F(SendingTest, ReloadsRecordAfterEachFailure) {
   const std::pair<Response, const char*> cases[] = {{Response::Refused, "refused"},
-                                                    {Response::Unknown, MAY_BE_STORED},
+                                                    {Response::Unknown, MAY_BE_STORED_KEY},
                                                     {Response::Deleted, "SystemMessages/gone_from_record"}};
-  for (const auto& [response, toast] : cases) {
-    StaleCount = 0;
+  for (const auto& [response, toastText] : cases) {
+    ReloadCount = 0;
     Submit("A");
     Respond(response);
-    EXPECT_TRUE(IsOpen);
-    EXPECT_EQ(StaleCount, 1) << toast;
-    EXPECT_THAT(TakeToasts(), ElementsAre(toast));
+    EXPECT_TRUE(IsFormOpen);
+    EXPECT_EQ(ReloadCount, 1) << toastText;
+    EXPECT_THAT(TakeToasts(), ElementsAre(toastText));
   }
 }
 
-TEST_F(SendingTest, WaitsForResponseWithoutTimeoutIfRequested) {
+TEST_F(SendingTest, KeepsWaitingIfTimeoutIsDisabled) {
   Submit("A", true);
   Rig.Wait(300, 1);
   EXPECT_TRUE(Loader->IsShown());
-  EXPECT_FALSE(IsOpen);
+  EXPECT_FALSE(IsFormOpen);
   Respond(Response::Refused);
-  EXPECT_TRUE(IsOpen && !Loader->IsShown());
+  EXPECT_TRUE(IsFormOpen && !Loader->IsShown());
   EXPECT_THAT(TakeToasts(), ElementsAre("refused"));
 }
 

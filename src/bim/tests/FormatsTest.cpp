@@ -13,14 +13,14 @@
 namespace plom {
 namespace {
 
-BytesPtr Shared(std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); }
+BytesPtr ToBytesPtr(std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); }
 
 template <class T>
 void Append(std::string& bytes, const T& value) {
   bytes.append(reinterpret_cast<const char*>(&value), sizeof(value));
 }
 
-BimNodeViewModel NodeOf(BimNodeType type, bool isInteractive = true) {
+BimNodeViewModel CreateNode(BimNodeType type, bool isInteractive = true) {
   BimNodeViewModel node;
   node.Type = type;
   node.IsInteractive = isInteractive;
@@ -30,56 +30,58 @@ BimNodeViewModel NodeOf(BimNodeType type, bool isInteractive = true) {
   return node;
 }
 
-std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string mesh, std::string texture = {}) {
-  const I3sMeshConverter i3s;
-  const IModelConverter iModel;
-  const GlbModelConverter glb;
-  const BaseBinConverter* converters[]{&i3s, &iModel, &glb};
-  const NodeResources resources{Shared(std::move(mesh)), texture.empty() ? nullptr : Shared(std::move(texture))};
+std::vector<ConvertedChunk> ConvertFile(const BimNodeViewModel& node, std::string mesh, std::string texture = {}) {
+  const I3sMeshConverter i3sConverter;
+  const IModelConverter iModelConverter;
+  const GlbModelConverter glbConverter;
+  const BaseBinConverter* converters[]{&i3sConverter, &iModelConverter, &glbConverter};
+  const NodeResources resources{ToBytesPtr(std::move(mesh)),
+                                texture.empty() ? nullptr : ToBytesPtr(std::move(texture))};
   std::vector<ConvertedChunk> chunks;
-  for (const auto& convert : converters[static_cast<int>(node.Type)]->CreateConversions(node, resources))
-    chunks.push_back(convert());
+  for (const auto& convertChunk : converters[static_cast<int>(node.Type)]->CreateConversions(node, resources))
+    chunks.push_back(convertChunk());
   return chunks;
 }
 
-// Checks an element of the demo building. It must have the same shape in each file format.
-void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, bool isTurned) {
-  std::size_t triangles = 0;
+// Checks an element of the demo building. It must have the same shape in each file format, but the building in glTF
+// files is rotated by 180°.
+void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, bool isRotatedBy180) {
+  std::size_t triangleCount = 0;
   Bounds bounds{Vector3(1e9f), Vector3(-1e9f)};
   for (const Submesh& submesh : shape.Submeshes)
-    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3, ++triangles) {
+    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3, ++triangleCount) {
       const auto a = submesh.Indices[i], b = submesh.Indices[i + 1], c = submesh.Indices[i + 2];
       const auto& positions = shape.Positions;
-      // Seen from the side to which the normals point, vertices are clockwise.
-      const Vector3 facing = glm::cross(positions[b] - positions[a], positions[c] - positions[a]);
-      if (glm::length(facing) > 1e-6f) {
-        EXPECT_GT(glm::dot(facing, shape.Normals[a] + shape.Normals[b]), 0);
+      // The vertices of each triangle must be clockwise, seen from the side to which its normals point.
+      const Vector3 triangleNormal = glm::cross(positions[b] - positions[a], positions[c] - positions[a]);
+      if (glm::length(triangleNormal) > 1e-6f) {
+        EXPECT_GT(glm::dot(triangleNormal, shape.Normals[a] + shape.Normals[b]), 0);
       }
       for (const auto vertex : {a, b, c}) bounds.Include(positions[vertex]);
     }
-  EXPECT_EQ(triangles, element.Shape.Indices().size() / 3);
-  Bounds expected{Vector3(1e9f), Vector3(-1e9f)};
+  EXPECT_EQ(triangleCount, element.Shape.Indices().size() / 3);
+  Bounds expectedBounds{Vector3(1e9f), Vector3(-1e9f)};
   for (const Vector3& position : element.Shape.Positions)
-    expected.Include(isTurned ? Vector3(-position.x, position.z, -position.y)
-                              : Vector3(position.x, position.z, position.y));
-  EXPECT_TRUE(NearlyEqual(bounds.Minimum, expected.Minimum));
-  EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
+    expectedBounds.Include(isRotatedBy180 ? Vector3(-position.x, position.z, -position.y)
+                                          : Vector3(position.x, position.z, position.y));
+  EXPECT_TRUE(NearlyEqual(bounds.Minimum, expectedBounds.Minimum));
+  EXPECT_TRUE(NearlyEqual(bounds.Maximum, expectedBounds.Maximum));
 }
 
 TexturePtr MainTextureOf(const MaterialDescription& description) {
-  return description.Map(TextureMapType::Main).Picture;
+  return description.Map(TextureMapType::Main).Texture;
 }
 
-class CompressedHall : public testing::TestWithParam<GlbWriter::Packing> {};
+class CompressedBuilding : public testing::TestWithParam<GlbWriter::Compression> {};
 
-TEST_P(CompressedHall, HasAllShapesAndMaterials) {
-  const DemoBuilding hall(2);
-  const auto glb = Convert(NodeOf(BimNodeType::GlbModel), hall.Glb(GetParam()));
-  ASSERT_EQ(glb.size(), 1u);
-  ASSERT_EQ(glb[0].size(), hall.Elements().size());
-  for (const ConvertedMesh& part : glb[0]) {
+TEST_P(CompressedBuilding, HasAllShapesAndMaterials) {
+  const DemoBuilding building(2);
+  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), building.CreateGlb(GetParam()));
+  ASSERT_EQ(chunks.size(), 1u);
+  ASSERT_EQ(chunks[0].size(), building.Elements().size());
+  for (const ConvertedMesh& part : chunks[0]) {
     SCOPED_TRACE(part.ElementId);
-    const DemoBuilding::Element& element = hall.Elements().at(std::stoul(part.ElementId));
+    const DemoBuilding::Element& element = building.Elements().at(std::stoul(part.ElementId));
     ExpectElement(part.Shape->Data(), element, true);
 
     using enum DemoBuilding::Finish;
@@ -90,135 +92,140 @@ TEST_P(CompressedHall, HasAllShapesAndMaterials) {
     }
   }
 }
-INSTANTIATE_TEST_SUITE_P(Formats, CompressedHall,
-                         testing::Values(GlbWriter::Packing::None, GlbWriter::Packing::Views,
-                                         GlbWriter::Packing::Meshes));
+INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
+                         testing::Values(GlbWriter::Compression::None, GlbWriter::Compression::Views,
+                                         GlbWriter::Compression::Meshes));
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
-  const DemoBuilding hall(2);
-  const auto i3s = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
-  const auto i3sWithoutNormals = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(false), hall.I3sTexture());
-  const auto iModel = Convert(NodeOf(BimNodeType::IModel), hall.IModel());
-  const std::size_t count = hall.Elements().size();
-  ASSERT_EQ(i3s.size(), count);
-  ASSERT_EQ(iModel.size(), count);
-  for (std::size_t id = 0; id < count; ++id) {
-    const DemoBuilding::Element& element = hall.Elements()[id];
-    SCOPED_TRACE(element.Name + " " + std::to_string(id));
-    EXPECT_EQ(i3s[id][0].ElementId, std::to_string(id));
-    EXPECT_EQ(iModel[id][0].ElementId, std::to_string(id));
-    ExpectElement(i3s[id][0].Shape->Data(), element, false);
-    ExpectElement(i3sWithoutNormals.at(id)[0].Shape->Data(), element, false);
-    ExpectElement(iModel[id][0].Shape->Data(), element, false);
-    ASSERT_EQ(i3s[id][0].SubmeshMaterials.size(), 1u);
-    EXPECT_EQ(MainTextureOf(i3s[id][0].SubmeshMaterials[0])->Width(), 128);
+  const DemoBuilding building(2);
+  const auto i3sChunks = ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(), building.CreateI3sTexture());
+  const auto i3sChunksWithoutNormals =
+      ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(false), building.CreateI3sTexture());
+  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), building.CreateIModel());
+  const std::size_t elementCount = building.Elements().size();
+  ASSERT_EQ(i3sChunks.size(), elementCount);
+  ASSERT_EQ(iModelChunks.size(), elementCount);
+  for (std::size_t elementId = 0; elementId < elementCount; ++elementId) {
+    const DemoBuilding::Element& element = building.Elements()[elementId];
+    SCOPED_TRACE(element.Name + " " + std::to_string(elementId));
+    EXPECT_EQ(i3sChunks[elementId][0].ElementId, std::to_string(elementId));
+    EXPECT_EQ(iModelChunks[elementId][0].ElementId, std::to_string(elementId));
+    ExpectElement(i3sChunks[elementId][0].Shape->Data(), element, false);
+    ExpectElement(i3sChunksWithoutNormals.at(elementId)[0].Shape->Data(), element, false);
+    ExpectElement(iModelChunks[elementId][0].Shape->Data(), element, false);
+    ASSERT_EQ(i3sChunks[elementId][0].SubmeshMaterials.size(), 1u);
+    EXPECT_EQ(MainTextureOf(i3sChunks[elementId][0].SubmeshMaterials[0])->Width(), 128);
     if (element.Surface == DemoBuilding::Finish::Glass) {
-      EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
+      EXPECT_NEAR(iModelChunks[elementId][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
   }
-  const auto singleChunk = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
-  ASSERT_EQ(singleChunk.size(), 1u);
-  EXPECT_EQ(singleChunk[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
-  EXPECT_EQ(singleChunk[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each of four regions, and the glass
+  const auto nonInteractiveChunks =
+      ConvertFile(CreateNode(BimNodeType::I3sMesh, false), building.CreateI3sMesh(), building.CreateI3sTexture());
+  ASSERT_EQ(nonInteractiveChunks.size(), 1u);
+  EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Positions.size(), 3 * building.TriangleCount());
+  // One submesh for each of the four texture regions, and one for the glass.
+  EXPECT_EQ(nonInteractiveChunks[0][0].Shape->Data().Submeshes.size(), 5u);
 }
 
-// Returns a file with one triangle, whose element has these first and last triangles.
-std::string SmallI3s(std::int32_t first = 0, std::int32_t last = 0) {
-  std::string mesh;
-  Append(mesh, std::array{3, 1});
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(1 + i, 2, 3));
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector3(0, 0, 1));
-  for (int i = 0; i < 3; ++i) Append(mesh, Vector2(0.25f, 0.25f));
-  for (int i = 0; i < 3; ++i) Append(mesh, std::array<std::uint8_t, 4>{255, 0, 51, 255});
-  Append(mesh, std::int64_t{77});
-  Append(mesh, std::array{first, last});
-  return mesh;
+// Returns an I3S file with one triangle and one element, which uses the triangles from firstTriangle to lastTriangle.
+std::string SmallI3s(std::int32_t firstTriangle = 0, std::int32_t lastTriangle = 0) {
+  std::string fileBytes;
+  Append(fileBytes, std::array{3, 1});
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(1 + i, 2, 3));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector2(0.25f, 0.25f));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, std::array<std::uint8_t, 4>{255, 0, 51, 255});
+  Append(fileBytes, std::int64_t{77});
+  Append(fileBytes, std::array{firstTriangle, lastTriangle});
+  return fileBytes;
 }
 
-std::string SmallIModel(std::int32_t size = 168, std::int32_t indices = 3, std::int32_t vertices = 3,
+std::string SmallIModel(std::int32_t chunkSize = 168, std::int32_t indexCount = 3, std::int32_t vertexCount = 3,
                         std::int32_t lastIndex = 2) {
-  std::string model;
-  Append(model, size);
-  Append(model, std::int64_t{-5});
-  Append(model, std::array<std::uint8_t, 4>{0, 0, 255, 255});
-  Append(model, std::array{indices, vertices});
-  Append(model, std::array{0, 1, lastIndex});
-  for (int i = 0; i < 3; ++i) Append(model, glm::dvec3(1, 2 + i, 3));
-  for (int i = 0; i < 3; ++i) Append(model, Vector3(0, 0, 1));
-  for (int i = 0; i < 3; ++i) Append(model, Vector2(0.25f, 0.75f));
-  return model;
+  std::string fileBytes;
+  Append(fileBytes, chunkSize);
+  Append(fileBytes, std::int64_t{-5});
+  Append(fileBytes, std::array<std::uint8_t, 4>{0, 0, 255, 255});
+  Append(fileBytes, std::array{indexCount, vertexCount});
+  Append(fileBytes, std::array{0, 1, lastIndex});
+  for (int i = 0; i < 3; ++i) Append(fileBytes, glm::dvec3(1, 2 + i, 3));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector3(0, 0, 1));
+  for (int i = 0; i < 3; ++i) Append(fileBytes, Vector2(0.25f, 0.75f));
+  return fileBytes;
 }
 
-std::string SmallGlb(const std::string& description, std::string binary = std::string(36, '\0')) {
-  std::string model = "glTF";
-  Append(model, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(description.size())});
-  model += "JSON" + description;
-  Append(model, static_cast<std::uint32_t>(binary.size()));
-  model.append("BIN\0", 4);
-  return model + binary;
+std::string SmallGlb(const std::string& json, std::string binaryChunk = std::string(36, '\0')) {
+  std::string fileBytes = "glTF";
+  Append(fileBytes, std::array<std::uint32_t, 3>{2, 0, static_cast<std::uint32_t>(json.size())});
+  fileBytes += "JSON" + json;
+  Append(fileBytes, static_cast<std::uint32_t>(binaryChunk.size()));
+  fileBytes.append("BIN\0", 4);
+  return fileBytes + binaryChunk;
 }
 
-// Returns the JSON of a model with one triangle. The arguments add JSON to its nodes, accessor, buffer and end.
-std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::string& accessor = "",
-                         const std::string& buffer = "", const std::string& more = "") {
+// Returns the JSON of a model with these nodes and one triangle. The other arguments add members to its accessor, its
+// buffer and its root object.
+std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::string& accessorMembers = "",
+                         const std::string& bufferMembers = "", const std::string& rootMembers = "") {
   return R"({"scenes":[{"nodes":[0]}],"nodes":[)" + nodes +
          R"(],"meshes":[{"name":"M","primitives":[{"attributes":{"POSITION":0}}]}],"accessors":[{"bufferView":0,)" +
-         accessor + R"("componentType":5126,"count":3,"type":"VEC3"}],"bufferViews":[{"buffer":0,"byteLength":36}],)" +
-         R"("buffers":[{)" + buffer + R"("byteLength":36}])" + more + "}";
+         accessorMembers +
+         R"("componentType":5126,"count":3,"type":"VEC3"}],"bufferViews":[{"buffer":0,"byteLength":36}],)" +
+         R"("buffers":[{)" + bufferMembers + R"("byteLength":36}])" + rootMembers + "}";
 }
 
-TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
-  BimNodeViewModel plainNode = NodeOf(BimNodeType::I3sMesh);
-  plainNode.Metadata.reset();
-  const auto i3s = Convert(plainNode, SmallI3s());
-  ASSERT_EQ(i3s.size(), 1u);
-  EXPECT_EQ(i3s[0][0].ElementId, "77");
-  const MeshData& storedMesh = i3s[0][0].Shape->Data();
-  EXPECT_EQ(storedMesh.Positions[0], Vector3(1, 3, 2));
-  EXPECT_EQ(storedMesh.Normals[0], Vector3(0, 1, 0));
-  EXPECT_EQ(Vector2(storedMesh.Uv0[0]), Vector2(0.25f, 0.75f));
-  EXPECT_EQ(storedMesh.Colours[0], (Colour{1, 0, 0.2f, 1}));
-  EXPECT_EQ(storedMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
-  EXPECT_TRUE(i3s[0][0].SubmeshMaterials.empty());
-  EXPECT_TRUE(Convert(plainNode, SmallI3s(0, -1)).empty());  // an element without triangles
+TEST(Formats, ReadsVertexDataOfI3sAndIModel) {
+  BimNodeViewModel nodeWithoutMetadata = CreateNode(BimNodeType::I3sMesh);
+  nodeWithoutMetadata.Metadata.reset();
+  const auto i3sChunks = ConvertFile(nodeWithoutMetadata, SmallI3s());
+  ASSERT_EQ(i3sChunks.size(), 1u);
+  EXPECT_EQ(i3sChunks[0][0].ElementId, "77");
+  const MeshData& i3sMesh = i3sChunks[0][0].Shape->Data();
+  EXPECT_EQ(i3sMesh.Positions[0], Vector3(1, 3, 2));
+  EXPECT_EQ(i3sMesh.Normals[0], Vector3(0, 1, 0));
+  EXPECT_EQ(Vector2(i3sMesh.Uv0[0]), Vector2(0.25f, 0.75f));
+  EXPECT_EQ(i3sMesh.Colours[0], (Colour{1, 0, 0.2f, 1}));
+  EXPECT_EQ(i3sMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
+  EXPECT_TRUE(i3sChunks[0][0].SubmeshMaterials.empty());
+  EXPECT_TRUE(ConvertFile(nodeWithoutMetadata, SmallI3s(0, -1)).empty());  // an element without triangles
 
-  const auto iModel = Convert(NodeOf(BimNodeType::IModel), SmallIModel() + SmallIModel());
-  ASSERT_EQ(iModel.size(), 2u);
-  EXPECT_EQ(iModel[1][0].ElementId, "-5");
-  const MeshData& chunk = iModel[1][0].Shape->Data();
-  EXPECT_EQ(chunk.Positions[0], Vector3(1, 3, 2));
-  EXPECT_EQ(Vector2(chunk.Uv0[0]), Vector2(0.25f, 0.75f));
-  EXPECT_EQ(chunk.Colours[0], (Colour{0, 0, 1, 0}));
-  EXPECT_EQ(chunk.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
-  EXPECT_TRUE(Convert(NodeOf(BimNodeType::IModel), "").empty());
+  const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), SmallIModel() + SmallIModel());
+  ASSERT_EQ(iModelChunks.size(), 2u);
+  EXPECT_EQ(iModelChunks[1][0].ElementId, "-5");
+  const MeshData& iModelMesh = iModelChunks[1][0].Shape->Data();
+  EXPECT_EQ(iModelMesh.Positions[0], Vector3(1, 3, 2));
+  EXPECT_EQ(Vector2(iModelMesh.Uv0[0]), Vector2(0.25f, 0.75f));
+  EXPECT_EQ(iModelMesh.Colours[0], (Colour{0, 0, 1, 0}));
+  EXPECT_EQ(iModelMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
+  EXPECT_TRUE(ConvertFile(CreateNode(BimNodeType::IModel), "").empty());
 }
 
-TEST(Formats, GlbKeepsHierarchyAndNeedsNoMaterial) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
+TEST(Formats, ReadsGlbNodesWithTheirTransformations) {
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
   const auto chunks =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
-                                    R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
-                       binary));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
+                                        R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
+                           binaryChunk));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), 3u);
-  const ConvertedMesh &top = chunks[0][0], &turned = chunks[0][1], &plain = chunks[0][2];
-  EXPECT_EQ(top.ElementId, "top");
-  EXPECT_EQ(top.Shape, nullptr);
-  EXPECT_EQ(top.Position, Vector3(-1, 2, 3));
-  EXPECT_EQ(plain.ElementId, "M");
-  EXPECT_EQ(plain.Parent, 0);
-  EXPECT_EQ(plain.Shape, turned.Shape);  // both use one mesh, so that they are drawn together
-  EXPECT_EQ(plain.Shape->Data().Positions[0], Vector3(-1, 0, 0));
-  EXPECT_EQ(plain.SubmeshMaterials.at(0).Tint, WHITE);
-  EXPECT_TRUE(NearlyEqual(turned.Scale, Vector3(2)));
-  EXPECT_EQ(turned.Position, Vector3(-5, 6, 7));
-  // The file rotates its x axis to -z. In the scene, which is mirrored, -x becomes -z.
-  EXPECT_TRUE(NearlyEqual(turned.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
+  const ConvertedMesh &topPart = chunks[0][0], &rotatedPart = chunks[0][1], &plainPart = chunks[0][2];
+  EXPECT_EQ(topPart.ElementId, "top");
+  EXPECT_EQ(topPart.Shape, nullptr);
+  EXPECT_EQ(topPart.Position, Vector3(-1, 2, 3));
+  EXPECT_EQ(plainPart.ElementId, "M");
+  EXPECT_EQ(plainPart.Parent, 0);
+  EXPECT_EQ(plainPart.Shape, rotatedPart.Shape);  // both use one mesh, so that they are drawn together
+  EXPECT_EQ(plainPart.Shape->Data().Positions[0], Vector3(-1, 0, 0));
+  EXPECT_EQ(plainPart.SubmeshMaterials.at(0).Tint, WHITE);
+  EXPECT_TRUE(NearlyEqual(rotatedPart.Scale, Vector3(2)));
+  EXPECT_EQ(rotatedPart.Position, Vector3(-5, 6, 7));
+  // The matrix in the file rotates x to -z. The scene's x axis points the other way, so the result rotates -x to -z.
+  EXPECT_TRUE(NearlyEqual(rotatedPart.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
 }
 
-TEST(Formats, ScaledModelHasTheRightSize) {
+TEST(Formats, AppliesNodeScaleToSceneObject) {
   TestRig rig;
   const auto scene = SceneObject::Create("scene");
   const auto converter = std::make_shared<GlbModelConverter>();
@@ -233,34 +240,38 @@ TEST(Formats, ScaledModelHasTheRightSize) {
   std::string vertices;
   for (const Vector3& vertex : {Vector3(0), Vector3(0, 900, 0), Vector3(0, 0, 900)}) Append(vertices, vertex);
   converter->QueueForConversion(
-      std::make_shared<BimNodeViewModel>(NodeOf(BimNodeType::GlbModel, false)),
-      {Shared(SmallGlb(TriangleJson(R"({"mesh":0,"scale":[0.01,0.01,0.01]})"), vertices)), nullptr}, {});
+      std::make_shared<BimNodeViewModel>(CreateNode(BimNodeType::GlbModel, false)),
+      {ToBytesPtr(SmallGlb(TriangleJson(R"({"mesh":0,"scale":[0.01,0.01,0.01]})"), vertices)), nullptr}, {});
   ASSERT_TRUE(rig.RunUntil([&] { return scene->GetInChildren<MeshRenderer>(); }));
   EXPECT_NEAR(scene->GetInChildren<MeshRenderer>()->CachedBounds().Maximum.y, 9, 0.01);
 }
 
 TEST(Formats, InvalidFilesAreRefused) {
   using enum BimNodeType;
-  const DemoBuilding hall(1);
-  std::string farAway = SmallI3s();
-  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // changes a number to NaN
-  std::string manyUses = SmallI3s();
-  for (int i = 0; i < 200; ++i) manyUses.insert(manyUses.size() - 8, SmallI3s().substr(116, 8));
-  std::string deep, loop = R"({"children":[1]},{"children":[0]})";
-  for (int i = 1; i <= 200; ++i) deep += (i > 1 ? "," : "") + (R"({"children":[)" + std::to_string(i) + "]}");
+  const DemoBuilding building(1);
+  std::string fileWithNan = SmallI3s();
+  fileWithNan.replace(8, 4, "\xFF\xFF\xFF\x7F");  // changes a number to NaN
+  std::string fileWithRepeatedTriangles;          // each of its 100 elements has all ten triangles
+  Append(fileWithRepeatedTriangles, std::array{30, 100});
+  fileWithRepeatedTriangles.resize(8 + 30 * 36 + 100 * 8);
+  for (int i = 0; i < 100; ++i) Append(fileWithRepeatedTriangles, std::array{0, 9});
+  std::string deeplyNestedNodes, cyclicNodes = R"({"children":[1]},{"children":[0]})";
+  for (int i = 1; i <= 200; ++i)
+    deeplyNestedNodes += (i > 1 ? "," : "") + (R"({"children":[)" + std::to_string(i) + "]}");
 
   const struct {
-    const char* What;
+    const char* Problem;
     BimNodeType Type;
     std::string Bytes;
   } cases[] = {
       {"half a header", I3sMesh, "1234"},
-      {"an incomplete file", I3sMesh, hall.I3sMesh().substr(0, 5000)},
+      {"an incomplete file", I3sMesh, building.CreateI3sMesh().substr(0, 5000)},
       {"a count whose size overflows", I3sMesh, std::string("\xFC\xFF\xFF\x7F\1\0\0\0", 8) + std::string(200, 'x')},
       {"a negative count", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
       {"a range after the end", I3sMesh, SmallI3s(0, 1)},
       {"a range before the start", I3sMesh, SmallI3s(-1, 0)},
-      {"a vertex that is not a number", I3sMesh, farAway},
+      {"a vertex that is not a number", I3sMesh, fileWithNan},
+      {"elements that repeat too many vertices", I3sMesh, fileWithRepeatedTriangles},
       {"a chunk of size 0", IModel, SmallIModel(0)},
       {"a chunk smaller than its header", IModel, SmallIModel(23)},
       {"a size that does not fit", IModel, SmallIModel(160)},
@@ -269,10 +280,10 @@ TEST(Formats, InvalidFilesAreRefused) {
       {"a negative vertex index", IModel, SmallIModel(168, 3, 3, -1)},
       {"an incomplete second element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
       {"no glTF file", GlbModel, std::string(200, 'x')},
-      {"an incomplete file", GlbModel, hall.Glb().substr(0, 20000)},
+      {"an incomplete file", GlbModel, building.CreateGlb().substr(0, 20000)},
       {"a mesh that does not exist", GlbModel, SmallGlb(TriangleJson(R"({"mesh":7})"))},
-      {"a node that contains itself", GlbModel, SmallGlb(TriangleJson(loop))},
-      {"nodes that are nested too deeply", GlbModel, SmallGlb(TriangleJson(deep + ",{}"))},
+      {"a node that contains itself", GlbModel, SmallGlb(TriangleJson(cyclicNodes))},
+      {"nodes that are nested too deeply", GlbModel, SmallGlb(TriangleJson(deeplyNestedNodes + ",{}"))},
       {"a reference to a file on the phone", GlbModel,
        SmallGlb(TriangleJson(R"({"mesh":0})", "", R"("uri":"/etc/passwd",)"))},
       {"vertices after the end", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0})", R"("byteOffset":4,)"))},
@@ -282,27 +293,29 @@ TEST(Formats, InvalidFilesAreRefused) {
                 R"("accessors":[{"componentType":5126,"count":3,"type":"VEC3"}],"extensionsRequired":["packed"]})")},
       {"a part that is too far away", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0,"translation":[1e30,0,0]})"))},
   };
-  for (const auto& [what, type, bytes] : cases) {
-    BimNodeViewModel node = NodeOf(type);
+  for (const auto& [problem, nodeType, fileBytes] : cases) {
+    BimNodeViewModel node = CreateNode(nodeType);
     node.Metadata.reset();
-    EXPECT_THROW(Convert(node, bytes), std::runtime_error) << what;
+    EXPECT_THROW(ConvertFile(node, fileBytes), std::runtime_error) << problem;
   }
   const char* unknownExtensions = R"(,"extensionsRequired":["KHR_lights_punctual","of tomorrow"])";
-  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(TriangleJson(R"({"mesh":0})", "", "", unknownExtensions))));
+  EXPECT_NO_THROW(
+      ConvertFile(CreateNode(GlbModel), SmallGlb(TriangleJson(R"({"mesh":0})", "", "", unknownExtensions))));
 }
 
-// Returns a triangle with texture coordinates, colours and the given material. Its textures 1 and 2 cannot be read.
-std::string TexturedTriangle(const std::string& material, const std::string& more = "", float alpha = 1) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, coordinates);
-  for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
-  Image picture(2, 2, WHITE);
-  picture.Set(0, 0, {1, 0, 0, 0.25f});
-  const std::string png = EncodePng(picture);
+// Returns a glTF file with one triangle, which has texture coordinates, colours and the given material. Textures 1 and
+// 2 of the file cannot be read.
+std::string TexturedTriangle(const std::string& materialJson, const std::string& rootMembers = "", float alpha = 1) {
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
+  for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binaryChunk, coordinates);
+  for (int i = 0; i < 3; ++i) Append(binaryChunk, Vector4(1, 1, 1, alpha));
+  Image image(2, 2, WHITE);
+  image.SetPixel(0, 0, {1, 0, 0, 0.25f});
+  const std::string png = EncodePng(image);
   return SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0,"TEXCOORD_0":1,)"
                   R"("COLOR_0":2},"material":0}]}],"materials":[)" +
-                      material +
+                      materialJson +
                       R"(],"textures":[{"source":0},{"extensions":{"EXT_texture_webp":{"source":0}}},{"source":9}],)"
                       R"("images":[{"bufferView":3}],"accessors":[)"
                       R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},)"
@@ -310,27 +323,29 @@ std::string TexturedTriangle(const std::string& material, const std::string& mor
                       R"({"bufferView":2,"componentType":5126,"count":3,"type":"VEC4"}],"bufferViews":[)"
                       R"({"buffer":0,"byteLength":36},{"buffer":0,"byteOffset":36,"byteLength":24},)"
                       R"({"buffer":0,"byteOffset":60,"byteLength":48},{"buffer":0,"byteOffset":108,"byteLength":)" +
-                      std::to_string(png.size()) + R"(}],"buffers":[{}])" + more + "}",
-                  binary + png);
+                      std::to_string(png.size()) + R"(}],"buffers":[{}])" + rootMembers + "}",
+                  binaryChunk + png);
 }
 
-ConvertedMesh OnlyMesh(const std::string& glb) { return Convert(NodeOf(BimNodeType::GlbModel), glb).at(0).at(0); }
+ConvertedMesh ConvertSingleMesh(const std::string& glb) {
+  return ConvertFile(CreateNode(BimNodeType::GlbModel), glb).at(0).at(0);
+}
 
 TEST(Formats, ModelIsShownWithoutInvalidTextures) {
-  SetConsoleLog(false);
-  for (const char* texture : {"1", "2", "7"}) {  // an unsupported format, a missing image, a missing texture
-    const std::string material =
-        Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
-    const auto mesh =
-        OnlyMesh(TexturedTriangle(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
+  SetConsoleLogEnabled(false);
+  for (const char* textureIndex : {"1", "2", "7"}) {  // an unsupported format, a missing image, a missing texture
+    const std::string materialJson =
+        Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", textureIndex);
+    const auto mesh = ConvertSingleMesh(
+        TexturedTriangle(materialJson, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
     EXPECT_NE(mesh.Shape, nullptr);
-    EXPECT_EQ(MainTextureOf(mesh.SubmeshMaterials.at(0)), nullptr) << texture;
+    EXPECT_EQ(MainTextureOf(mesh.SubmeshMaterials.at(0)), nullptr) << textureIndex;
   }
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 // Calculates texture coordinates like the shader.
-Vector2 TextureCoordinatesOn(const TextureMap& map, const Vector4& uv) {
+Vector2 ApplyTextureTransform(const TextureMap& map, const Vector4& uv) {
   const float x = uv.x * map.ScaleAndOffset[0], y = uv.y * map.ScaleAndOffset[1], cosine = std::cos(map.Rotation),
               sine = std::sin(map.Rotation);
   return {cosine * x - sine * y + map.ScaleAndOffset[2], sine * x + cosine * y + map.ScaleAndOffset[3]};
@@ -339,34 +354,35 @@ Vector2 TextureCoordinatesOn(const TextureMap& map, const Vector4& uv) {
 TEST(Formats, TextureTransformsAreApplied) {
   const struct {
     const char* Transform;
-    Vector2 Second, Third;  // results for the coordinates (1, 0) and (0, 0.5)
+    Vector2 SecondVertexUv, ThirdVertexUv;  // transformed coordinates of the vertices at (1, 0) and (0, 0.5)
   } cases[] = {{R"("scale":[4,2])", {4, 1}, {0, 0}},
                {R"("offset":[0.5,0.25])", {1.5f, 0.75f}, {0.5f, 0.25f}},
                {R"("rotation":1.5707963)", {0, 2}, {0.5f, 1}}};
-  for (const auto& [transform, second, third] : cases) {
-    const auto mesh =
-        OnlyMesh(TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
-                                         R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
-                                         transform)));
-    const auto& coordinates = mesh.Shape->Data().Uv0;
-    const TextureMap &picture = mesh.SubmeshMaterials.at(0).Map(TextureMapType::Main),
-                     &occlusion = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
-    EXPECT_LT(glm::distance(TextureCoordinatesOn(picture, coordinates[1]), second), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(TextureCoordinatesOn(picture, coordinates[2]), third), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(TextureCoordinatesOn(occlusion, coordinates[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
+  for (const auto& [transform, secondVertexUv, thirdVertexUv] : cases) {
+    const auto mesh = ConvertSingleMesh(
+        TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
+                                R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
+                                transform)));
+    const auto& textureCoordinates = mesh.Shape->Data().Uv0;
+    const TextureMap &mainMap = mesh.SubmeshMaterials.at(0).Map(TextureMapType::Main),
+                     &occlusionMap = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
+    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, textureCoordinates[1]), secondVertexUv), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(ApplyTextureTransform(mainMap, textureCoordinates[2]), thirdVertexUv), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(ApplyTextureTransform(occlusionMap, textureCoordinates[2]), Vector2(0, 0.5f)), 1e-5f)
+        << transform;
   }
 }
 
 // ---- parts ----
 
-MeshData Triangle(const Vector3& offset = Vector3(0)) {
-  MeshData shape;
+MeshData CreateTriangle(const Vector3& offset = Vector3(0)) {
+  MeshData triangleMesh;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)})
-    shape.Positions.push_back(vertex + offset);
-  shape.Normals.resize(3, UP);
-  shape.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
-  shape.Indices() = {0, 1, 2};
-  return shape;
+    triangleMesh.Positions.push_back(vertex + offset);
+  triangleMesh.Normals.resize(3, UP);
+  triangleMesh.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
+  triangleMesh.Indices() = {0, 1, 2};
+  return triangleMesh;
 }
 
 // Returns the vertices of all parts in the axes of the file.
@@ -384,10 +400,10 @@ std::vector<Vector3> VerticesOf(const ConvertedChunk& chunk) {
   return vertices;
 }
 
-void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& expected) {
+void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& expectedVertices) {
   const std::vector<Vector3> vertices = VerticesOf(chunk);
-  EXPECT_EQ(vertices.size(), expected.size());
-  for (const Vector3& position : expected)
+  EXPECT_EQ(vertices.size(), expectedVertices.size());
+  for (const Vector3& position : expectedVertices)
     EXPECT_TRUE(std::ranges::any_of(vertices, [&](const Vector3& vertex) {
       return glm::distance(vertex, position) < 1e-4f;
     })) << ToJson(position);
@@ -395,142 +411,146 @@ void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& exp
 
 TEST(Formats, InstancesHaveTheirOwnTransformations) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(Triangle());
-  const int positions = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
-            rotations =
-                writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // turns the second copy by 180°
-      sizes = writer.Add(std::vector{Vector3(1), Vector3(2)});
-  const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(
-                  R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
-                  R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
-                  R"("meshes":[{{"primitives":[{{{3}}}]}}])",
-                  positions, rotations, sizes, mesh)));
+  const std::string primitive = writer.AddMesh(CreateTriangle());
+  // Adds two instances. The second instance is rotated by 180° and twice as large.
+  const int positionAccessor = writer.AddNumbers(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
+            rotationAccessor = writer.AddNumbers(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),
+            scaleAccessor = writer.AddNumbers(std::vector{Vector3(1), Vector3(2)});
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          Format(R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
+                 R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
+                 R"("meshes":[{{"primitives":[{{{3}}}]}}])",
+                 positionAccessor, rotationAccessor, scaleAccessor, primitive)));
   ExpectVertices(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
   EXPECT_EQ(chunk[0][1].Shape, chunk[0][2].Shape);
   EXPECT_EQ(chunk[0][2].ElementId, "door");
 }
 
-// Programs that reduce the size of a file store numbers as normalised integers, and compress them.
+// Tests a file whose numbers are normalised integers in compressed data. Programs create such files to save space.
 TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
-  MeshData shape = Triangle();
-  shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
-  GlbWriter writer(GlbWriter::Packing::Quantized);
-  const std::string mesh = writer.AddMesh(shape);
+  MeshData triangleMesh = CreateTriangle();
+  triangleMesh.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
+  GlbWriter writer(GlbWriter::Compression::Quantized);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
-                          R"("meshes":[{"primitives":[{"material":0,)" +
-                          mesh + "}]}]"));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
+                                    R"("meshes":[{"primitives":[{"material":0,)" +
+                                    primitive + "}]}]"));
   ExpectVertices(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
-  const MeshData& read = chunk[0][0].Shape->Data();
-  EXPECT_TRUE(NearlyEqual(read.Normals.at(0), UP));
-  EXPECT_TRUE(std::ranges::any_of(read.Colours, [](const Colour& colour) {
+  const MeshData& convertedMesh = chunk[0][0].Shape->Data();
+  EXPECT_TRUE(NearlyEqual(convertedMesh.Normals.at(0), UP));
+  EXPECT_TRUE(std::ranges::any_of(convertedMesh.Colours, [](const Colour& colour) {
     return std::abs(colour.R - 0.735f) < 0.001f && colour.G == 0 && colour.A == 1;
   }));
 }
 
 // The lamps of a village: each must be at its own position, even far from the origin, and all must share one mesh.
-TEST(Formats, PartsFarFromTheOriginShareAMesh) {
-  constexpr int LAMPS = 200;
-  MeshData shape = Triangle();
-  for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
-  GlbWriter writer(GlbWriter::Packing::Quantized);
-  const std::string mesh = writer.AddMesh(shape);
+TEST(Formats, EqualPartsFarFromOriginShareMesh) {
+  constexpr int LAMP_COUNT = 200;
+  MeshData triangleMesh = CreateTriangle();
+  for (int i = 0; i < 2000; ++i) triangleMesh.Indices().insert(triangleMesh.Indices().end(), {0, 1, 2});
+  GlbWriter writer(GlbWriter::Compression::Quantized);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   std::vector<std::string> nodes;
-  for (int i = 0; i < LAMPS; ++i)
+  for (int i = 0; i < LAMP_COUNT; ++i)
     nodes.push_back(Format(R"({{"mesh":0,"translation":[{0},0,15000],"scale":[0.01,0.01,0.01]}})", 10 * i));
-  const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), mesh)));
-  ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMPS});
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), primitive)));
+  ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMP_COUNT});
   for (const ConvertedMesh& lamp : chunk[0]) EXPECT_EQ(lamp.Shape, chunk[0][0].Shape);
   EXPECT_LT(glm::distance(VerticesOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
 }
 
-TEST(Formats, SmallFileMayRepeatAShapeOften) {
-  MeshData shape = Triangle();
-  for (int i = 0; i < 1000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
+TEST(Formats, AcceptsManyShapeCopiesInSmallFile) {
+  MeshData triangleMesh = CreateTriangle();
+  for (int i = 0; i < 1000; ++i) triangleMesh.Indices().insert(triangleMesh.Indices().end(), {0, 1, 2});
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(shape);
+  const std::string primitive = writer.AddMesh(triangleMesh);
   std::vector<std::string> meshes, nodes;
   for (int i = 0; i < 50; ++i) {
-    meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", mesh));
+    meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", primitive));
     nodes.push_back(Format(R"({{"mesh":{0}}})", i));
   }
   const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
   EXPECT_EQ(chunk.at(0).size(), meshes.size());
 }
 
 // The mesh's default weights open the first door halfway. The second door has weights of its own, which raise its edge.
 TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(Triangle());
-  const int openDoor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
-            raisedEdge = writer.AddSparse(3, {1}, {{0, 4, 0}});
-  const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(
-                  R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
-                  R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
-                  mesh, openDoor, raisedEdge)));
+  const std::string primitive = writer.AddMesh(CreateTriangle());
+  const int openDoorAccessor = writer.AddNumbers(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
+            raisedEdgeAccessor = writer.AddSparsePositions(3, {1}, {{0, 4, 0}});
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          Format(R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
+                 R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
+                 primitive, openDoorAccessor, raisedEdgeAccessor)));
   ExpectVertices(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
 }
 
 TEST(Formats, BonesMoveVertices) {
   GlbWriter writer;
-  MeshData shape = Triangle();
-  for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
-  const std::string mesh = writer.AddMesh(shape);
-  const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
-            weights = writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
-  const int toBones = writer.Add(std::vector<Matrix4>(2, Matrix4(1)));
-  std::string primitive = mesh;
-  primitive.insert(primitive.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
+  MeshData triangleMesh = CreateTriangle();
+  for (Vector3& vertex : triangleMesh.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
+  const std::string primitive = writer.AddMesh(triangleMesh);
+  const int jointAccessor = writer.AddNumbers(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
+            weightAccessor =
+                writer.AddNumbers(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
+  const int bindMatrixAccessor = writer.AddNumbers(std::vector<Matrix4>(2, Matrix4(1)));
+  std::string skinnedPrimitive = primitive;
+  skinnedPrimitive.insert(skinnedPrimitive.find('{') + 1,
+                          Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", jointAccessor, weightAccessor));
   const auto chunk =
-      Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(
-                  R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
-                  R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
-                  R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
-                  toBones, primitive)));
+      ConvertFile(CreateNode(BimNodeType::GlbModel),
+                  writer.CreateFile(Format(
+                      R"("nodes":[{{"children":[1,2,3]}},{{"mesh":0,"skin":0,"translation":[50,0,0]}},)"
+                      R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
+                      R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
+                      bindMatrixAccessor, skinnedPrimitive)));
   ExpectVertices(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
 }
 
 TEST(Formats, ReadsSparseAccessors) {
-  std::string binary;
-  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const std::uint16_t index : {0, 2}) Append(binary, index);
-  for (const Vector3& other : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binary, other);
-  for (const bool hasView : {true, false}) {
-    const auto chunk = Convert(
-        NodeOf(BimNodeType::GlbModel),
+  std::string binaryChunk;
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binaryChunk, vertex);
+  for (const std::uint16_t index : {0, 2}) Append(binaryChunk, index);
+  for (const Vector3& newPosition : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binaryChunk, newPosition);
+  for (const bool hasBufferView : {true, false}) {
+    const auto chunk = ConvertFile(
+        CreateNode(BimNodeType::GlbModel),
         SmallGlb(Format(R"({{"nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":0}}}}]}}],)"
                         R"("accessors":[{{{0}"componentType":5126,"count":3,"type":"VEC3","sparse":{{"count":2,)"
                         R"("indices":{{"bufferView":1,"componentType":5123}},"values":{{"bufferView":2}}}}}}],)"
                         R"("bufferViews":[{{"byteLength":36}},{{"byteOffset":36,"byteLength":4}},)"
                         R"({{"byteOffset":40,"byteLength":24}}],"buffers":[{{}}]}})",
-                        hasView ? R"("bufferView":0,)" : ""),
-                 binary));
-    ExpectVertices(chunk[0], {{5, 0, 0}, {0, hasView ? 1 : 0, 0}, {0, 0, 6}});
+                        hasBufferView ? R"("bufferView":0,)" : ""),
+                 binaryChunk));
+    ExpectVertices(chunk[0], {{5, 0, 0}, {0, hasBufferView ? 1 : 0, 0}, {0, 0, 6}});
   }
 }
 
 TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
-  for (const float far : {1e30f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()}) {
-    MeshData shape = Triangle();
-    shape.Positions.emplace_back(far, 0, 0);
-    shape.Normals.push_back(UP);
-    shape.Uv0.emplace_back(0);
-    shape.Indices() = {0, 1, 2, 0, 1, 3};
+  for (const float invalidCoordinate :
+       {1e30f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()}) {
+    MeshData triangleMesh = CreateTriangle();
+    triangleMesh.Positions.emplace_back(invalidCoordinate, 0, 0);
+    triangleMesh.Normals.push_back(UP);
+    triangleMesh.Uv0.emplace_back(0);
+    triangleMesh.Indices() = {0, 1, 2, 0, 1, 3};
     GlbWriter writer;
-    const std::string mesh = writer.AddMesh(shape);
-    const auto part = OnlyMesh(writer.File(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + mesh + "}]}]"));
-    EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << far;
-    EXPECT_LT(glm::length(part.Shape->LocalBounds().Size()), 2) << far;
+    const std::string primitive = writer.AddMesh(triangleMesh);
+    const auto part =
+        ConvertSingleMesh(writer.CreateFile(R"("nodes":[{"mesh":0}],"meshes":[{"primitives":[{)" + primitive + "}]}]"));
+    EXPECT_EQ(part.Shape->Data().Indices().size(), 3u) << invalidCoordinate;
+    EXPECT_LT(glm::length(part.Shape->LocalBounds().Size()), 2) << invalidCoordinate;
   }
 }
 
@@ -538,177 +558,188 @@ TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
 // large numbers.
 TEST(Formats, PartsWithLargeCoordinatesAreExact) {
   GlbWriter writer;
-  const std::string mesh = writer.AddMesh(Triangle());
-  const auto chunk = Convert(
-      NodeOf(BimNodeType::GlbModel),
-      writer.File(R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
-                  R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
-                  R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
-                  R"("meshes":[{"primitives":[{)" +
-                  mesh + "}]}]"));
+  const std::string primitive = writer.AddMesh(CreateTriangle());
+  const auto chunk = ConvertFile(
+      CreateNode(BimNodeType::GlbModel),
+      writer.CreateFile(
+          R"("scenes":[{"nodes":[0]}],"nodes":[{"translation":[-4500000.25,0,5400000.5],"children":[1,2]},)"
+          R"({"mesh":0,"translation":[4500003.375,1,-5400000.125]},)"
+          R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
+          R"("meshes":[{"primitives":[{)" +
+          primitive + "}]}]"));
   ExpectVertices(
       chunk[0],
       {{4.125f, 1, 0.375f}, {3.125f, 2, 0.375f}, {3.125f, 1, 1.375f}, {1, 0, -0.3f}, {0, 1, -0.3f}, {0, 0, 0.7f}});
 }
 
-TEST(Formats, LinesKeepTheirEnds) {
+TEST(Formats, ConvertsLoopsAndStripsToLines) {
   const struct {
-    int Mode;
-    std::vector<std::uint32_t> Ends;
+    int PrimitiveMode;
+    std::vector<std::uint32_t> ExpectedIndices;
   } cases[] = {{1, {0, 1, 2, 3}}, {2, {0, 1, 1, 2, 2, 3, 3, 0}}, {3, {0, 1, 1, 2, 2, 3}}};
-  for (const auto& [mode, ends] : cases) {
+  for (const auto& [primitiveMode, expectedIndices] : cases) {
     GlbWriter writer;
-    const int vertices = writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
-    const auto wire = OnlyMesh(writer.File(
+    const int positionAccessor =
+        writer.AddNumbers(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
+    const auto lineMesh = ConvertSingleMesh(writer.CreateFile(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
-               vertices, mode)));
-    EXPECT_EQ(wire.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
-    EXPECT_EQ(wire.Shape->Data().Indices(), ends);
+               positionAccessor, primitiveMode)));
+    EXPECT_EQ(lineMesh.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
+    EXPECT_EQ(lineMesh.Shape->Data().Indices(), expectedIndices);
   }
 }
 
 // ---- surfaces ----
 
-TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
-  SetConsoleLog(false);
+// Textures that use another set of coordinates than the main texture are left out.
+TEST(Formats, MeshUsesCoordinateSetOfMainTexture) {
+  SetConsoleLogEnabled(false);
   GlbWriter writer;
-  std::string primitive = writer.AddMesh(Triangle());
-  const int second = writer.Add(std::vector<Vector2>(3, {0.25f, 0.25f}));
-  primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", second));
-  const int picture = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
-  const auto part = OnlyMesh(writer.File(Format(
+  std::string primitive = writer.AddMesh(CreateTriangle());
+  const int secondCoordinatesAccessor = writer.AddNumbers(std::vector<Vector2>(3, {0.25f, 0.25f}));
+  primitive.insert(primitive.find('{') + 1, Format(R"("TEXCOORD_1":{0},)", secondCoordinatesAccessor));
+  const int imageView = writer.AddPicture(EncodePng(Image(2, 2, WHITE)));
+  const auto part = ConvertSingleMesh(writer.CreateFile(Format(
       R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{{)"
       R"("pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"texCoord":1}}}},"occlusionTexture":{{"index":0}},)"
       R"("emissiveTexture":{{"index":0,"extensions":{{"KHR_texture_transform":{{"texCoord":1}}}}}}}}],)"
       R"("textures":[{{"source":0}}],"images":[{{"bufferView":{1}}}])",
-      primitive, picture)));
-  SetConsoleLog(true);
+      primitive, imageView)));
+  SetConsoleLogEnabled(true);
   EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
   const MaterialDescription& description = part.SubmeshMaterials.at(0);
-  EXPECT_TRUE(description.Map(TextureMapType::Main).Picture);
-  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Picture);  // left out, as it uses other coordinates
-  EXPECT_TRUE(description.Map(TextureMapType::Emissive).Picture);
+  EXPECT_TRUE(description.Map(TextureMapType::Main).Texture);
+  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Texture);  // left out, as it uses other coordinates
+  EXPECT_TRUE(description.Map(TextureMapType::Emissive).Texture);
 }
 
 TEST(Formats, UnlitSurfaceIsNotMetallic) {
-  for (const char* extension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
-    const auto scan = OnlyMesh(
-        TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
-    EXPECT_EQ(scan.SubmeshMaterials.at(0).Parameters.Metallic, *extension ? 0 : 1);
+  for (const char* materialExtension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
+    const auto mesh = ConvertSingleMesh(TexturedTriangle(
+        Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", materialExtension)));
+    EXPECT_EQ(mesh.SubmeshMaterials.at(0).Parameters.Metallic, *materialExtension ? 0 : 1);
   }
 }
 
 TEST(Formats, OnlyBlendedSurfacesAreTransparent) {
-  const std::string surface =
+  const std::string materialStart =
       R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
-  const auto wall = OnlyMesh(TexturedTriangle(surface + "}", "", 0.5f));
-  EXPECT_EQ(wall.SubmeshMaterials.at(0).Tint.A, 1);
-  EXPECT_EQ(MainTextureOf(wall.SubmeshMaterials[0])->Pixels().At(0, 0).A, 1);
-  EXPECT_TRUE(wall.Shape->IsOpaque());
-  EXPECT_FALSE(wall.SubmeshMaterials[0].IsTransparent);
+  const auto opaqueMesh = ConvertSingleMesh(TexturedTriangle(materialStart + "}", "", 0.5f));
+  EXPECT_EQ(opaqueMesh.SubmeshMaterials.at(0).Tint.A, 1);
+  EXPECT_EQ(MainTextureOf(opaqueMesh.SubmeshMaterials[0])->Pixels().PixelAt(0, 0).A, 1);
+  EXPECT_TRUE(opaqueMesh.Shape->IsOpaque());
+  EXPECT_FALSE(opaqueMesh.SubmeshMaterials[0].IsTransparent);
 
-  const auto pane = OnlyMesh(TexturedTriangle(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
-  EXPECT_EQ(pane.SubmeshMaterials.at(0).Tint.A, 0.5f);
-  EXPECT_LT(MainTextureOf(pane.SubmeshMaterials[0])->Pixels().At(0, 0).A, 0.3f);
-  EXPECT_TRUE(pane.SubmeshMaterials[0].IsTransparent);
+  const auto transparentMesh =
+      ConvertSingleMesh(TexturedTriangle(materialStart + R"(,"alphaMode":"BLEND"})", "", 0.5f));
+  EXPECT_EQ(transparentMesh.SubmeshMaterials.at(0).Tint.A, 0.5f);
+  EXPECT_LT(MainTextureOf(transparentMesh.SubmeshMaterials[0])->Pixels().PixelAt(0, 0).A, 0.3f);
+  EXPECT_TRUE(transparentMesh.SubmeshMaterials[0].IsTransparent);
 
-  // One of the two triangles is glass. It must be drawn after the other one.
-  MeshData data;
-  data.Positions.resize(6);
-  data.Colours = {WHITE, {1, 1, 1, 0.3f}, WHITE, WHITE, WHITE, WHITE};
-  data.Indices() = {0, 1, 2, 3, 4, 5};
-  std::vector<MaterialDescription> descriptions;
-  SplitTransparentTriangles(data, descriptions);
-  ASSERT_EQ(descriptions.size(), 2u);
-  EXPECT_EQ(data.Submeshes[0].Indices, (std::vector<std::uint32_t>{3, 4, 5}));
-  EXPECT_FALSE(descriptions[0].IsTransparent);
-  EXPECT_TRUE(descriptions[1].IsTransparent);
+  // One of the two triangles is glass. It must be drawn after the opaque triangle.
+  MeshData meshData;
+  meshData.Positions.resize(6);
+  meshData.Colours = {WHITE, {1, 1, 1, 0.3f}, WHITE, WHITE, WHITE, WHITE};
+  meshData.Indices() = {0, 1, 2, 3, 4, 5};
+  std::vector<MaterialDescription> submeshMaterials;
+  SplitTransparentTriangles(meshData, submeshMaterials);
+  ASSERT_EQ(submeshMaterials.size(), 2u);
+  EXPECT_EQ(meshData.Submeshes[0].Indices, (std::vector<std::uint32_t>{3, 4, 5}));
+  EXPECT_FALSE(submeshMaterials[0].IsTransparent);
+  EXPECT_TRUE(submeshMaterials[1].IsTransparent);
   EXPECT_GT(BimModelsMaterialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes())
-                .GetMaterialForModel({}, descriptions[1])
+                .GetMaterialForModel({}, submeshMaterials[1])
                 ->RenderQueue(),
             Material("Custom/TransparentSetting").RenderQueue());
 }
 
 TEST(Formats, MaterialHasTheParametersOfTheFile) {
-  const auto mesh = OnlyMesh(TexturedTriangle(
+  const auto mesh = ConvertSingleMesh(TexturedTriangle(
       R"({"pbrMetallicRoughness":{"metallicFactor":0.5,"roughnessFactor":0.25,"metallicRoughnessTexture":{"index":0}},)"
       R"("normalTexture":{"index":0,"scale":2},"emissiveFactor":[1,0,0],"alphaMode":"MASK","alphaCutoff":0.4,)"
       R"("doubleSided":true})"));
-  BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  const MaterialPtr material = materials.GetMaterialForModel({}, mesh.SubmeshMaterials.at(0));
-  for (const auto& [name, value] :
+  BimModelsMaterialsManager materialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes());
+  const MaterialPtr material = materialsManager.GetMaterialForModel({}, mesh.SubmeshMaterials.at(0));
+  for (const auto& [propertyName, expectedValue] :
        {std::pair("_Metallic", 0.5f), {"_Roughness", 0.25f}, {"_BumpScale", 2.0f}, {"_Cutoff", 0.4f}, {"_CullMode", 0}})
-    EXPECT_TRUE(material->HasProperty(name) && material->GetFloat(name) == value) << name;
-  for (const char* keyword : {"_METALLICGLOSSMAP", "_NORMALMAP", "_EMISSION"})
-    EXPECT_TRUE(material->IsKeywordEnabled(keyword)) << keyword;
+    EXPECT_TRUE(material->HasProperty(propertyName) && material->GetFloat(propertyName) == expectedValue)
+        << propertyName;
+  for (const char* shaderKeyword : {"_METALLICGLOSSMAP", "_NORMALMAP", "_EMISSION"})
+    EXPECT_TRUE(material->IsKeywordEnabled(shaderKeyword)) << shaderKeyword;
   EXPECT_FALSE(material->IsKeywordEnabled("_OCCLUSION"));
   EXPECT_NEAR(material->GetColour("_EmissionColor").R, 1, 1e-5f);
 }
 
 TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
-  std::string chain;
-  for (int i = 1; i <= 40; ++i) chain += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
-  EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(TriangleJson(chain + R"({"mesh":0})"))).at(0).size(), 41u);
+  std::string nestedNodes;
+  for (int i = 1; i <= 40; ++i) nestedNodes += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
+  EXPECT_EQ(ConvertFile(CreateNode(BimNodeType::GlbModel), SmallGlb(TriangleJson(nestedNodes + R"({"mesh":0})")))
+                .at(0)
+                .size(),
+            41u);
 
-  // 48 primitives. Each has one triangle at each end of the same list of 4,000 vertices, so it needs only 6 of them.
-  constexpr std::uint32_t VERTICES = 4000, USES = 48;
-  std::string binary, primitives;
-  for (std::uint32_t i = 0; i < VERTICES; ++i) Append(binary, Vector3(static_cast<float>(i % 7), 0, 0));
-  for (const std::uint32_t vertex : {0u, 1u, 2u, VERTICES - 3, VERTICES - 2, VERTICES - 1}) Append(binary, vertex);
-  for (std::uint32_t i = 0; i < USES; ++i)
+  // 48 primitives share 4,000 vertices. Each primitive uses only six of them, and must not copy the others.
+  constexpr std::uint32_t VERTEX_COUNT = 4000, PRIMITIVE_COUNT = 48;
+  std::string binaryChunk, primitives;
+  for (std::uint32_t i = 0; i < VERTEX_COUNT; ++i) Append(binaryChunk, Vector3(static_cast<float>(i % 7), 0, 0));
+  for (const std::uint32_t vertex : {0u, 1u, 2u, VERTEX_COUNT - 3, VERTEX_COUNT - 2, VERTEX_COUNT - 1})
+    Append(binaryChunk, vertex);
+  for (std::uint32_t i = 0; i < PRIMITIVE_COUNT; ++i)
     primitives += (i > 0 ? "," : "") + std::string(R"({"attributes":{"POSITION":0},"indices":1})");
-  const auto mesh = OnlyMesh(SmallGlb(
+  const auto mesh = ConvertSingleMesh(SmallGlb(
       R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[)" + primitives +
           R"(]}],"accessors":[{"bufferView":0,"componentType":5126,"count":4000,"type":"VEC3"},)"
           R"({"bufferView":1,"componentType":5125,"count":6,"type":"SCALAR"}],"bufferViews":[)"
           R"({"buffer":0,"byteLength":48000},{"buffer":0,"byteOffset":48000,"byteLength":24}],"buffers":[{}]})",
-      binary));
-  EXPECT_EQ(mesh.Shape->Data().Positions.size(), 6 * USES);
+      binaryChunk));
+  EXPECT_EQ(mesh.Shape->Data().Positions.size(), 6 * PRIMITIVE_COUNT);
 }
 
 TEST(Formats, TexturesInOtherFilesAreIgnored) {
-  SetConsoleLog(false);
-  const std::string material =
+  SetConsoleLogEnabled(false);
+  const std::string rootMembers =
       R"(,"materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}}],"textures":[{"source":0}],)"
       R"("images":[{"uri":"file:///sdcard/secret.png"}])";
-  std::string description = TriangleJson(R"({"mesh":0})", "", "", material);
-  description.insert(description.find(R"("attributes")"), R"("material":0,)");
-  const auto chunks = Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(description));
+  std::string modelJson = TriangleJson(R"({"mesh":0})", "", "", rootMembers);
+  modelJson.insert(modelJson.find(R"("attributes")"), R"("material":0,)");
+  const auto chunks = ConvertFile(CreateNode(BimNodeType::GlbModel), SmallGlb(modelJson));
   EXPECT_EQ(MainTextureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
-TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
+// Regions without an area become a single pixel. If the regions are too large in total, an exception is thrown.
+TEST(Formats, EqualTextureRegionsShareTexture) {
   Image image(64, 32, BLACK);
-  image.Set(16, 16, WHITE);
-  const auto encoded = Shared(EncodePng(image));
-  const auto shared = std::make_shared<NodeTexture>(encoded);
-  NodeTexture& texture = *shared;
-  std::vector<TexturePtr> cuts;
+  image.SetPixel(16, 16, WHITE);
+  const auto encodedImage = ToBytesPtr(EncodePng(image));
+  const auto nodeTexture = std::make_shared<NodeTexture>(encodedImage);
+  NodeTexture& texture = *nodeTexture;
+  std::vector<TexturePtr> regionTextures;
   const struct {
-    Region Part;
+    Region TextureRegion;
     int Width, Height;
   } cases[] = {{{0, 0, 1, 1}, 64, 32},
                {{0.25f, 0.5f, 0.5f, 1}, 16, 16},
-               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region, given by its other two corners
+               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region, with its corners swapped
                {{1, 1, 1, 1}, 1, 1},
                {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
-  for (const auto& [part, width, height] : cases) {
-    const TexturePtr cut = cuts.emplace_back(texture.PartAt(part));
-    EXPECT_EQ(std::pair(cut->Width(), cut->Height()), std::pair(width, height));
+  for (const auto& [region, expectedWidth, expectedHeight] : cases) {
+    const TexturePtr regionTexture = regionTextures.emplace_back(texture.TextureOfRegion(region));
+    EXPECT_EQ(std::pair(regionTexture->Width(), regionTexture->Height()), std::pair(expectedWidth, expectedHeight));
   }
-  EXPECT_EQ(texture.PartAt(cases[0].Part), texture.FullTexture());
-  EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
-  EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
-  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // created 100 times, but counted once
+  EXPECT_EQ(texture.TextureOfRegion(cases[0].TextureRegion), texture.FullTexture());
+  EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion), texture.TextureOfRegion(cases[2].TextureRegion));
+  EXPECT_EQ(texture.TextureOfRegion(cases[1].TextureRegion)->Pixels().PixelAt(0, 0), WHITE);
+  // This region is created 100 times, but counts only once for the maximum size of all regions.
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.TextureOfRegion({0, 0, 0.75f, 1}));
   EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);
   EXPECT_EQ(NodeTexture::RoundToEven(3.0f), 2);
   EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);
   EXPECT_THROW(
       {
         for (int i = 0; i < 100; ++i)
-          cuts.push_back(texture.PartAt({0, 0, 0.9f + 0.001f * static_cast<float>(i), 0.9f}));
+          regionTextures.push_back(texture.TextureOfRegion({0, 0, 0.9f + 0.001f * static_cast<float>(i), 0.9f}));
       },
       std::runtime_error);
 }

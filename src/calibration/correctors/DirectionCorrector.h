@@ -22,27 +22,28 @@ class DirectionCorrector {
   DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
                      ISceneReferenceFrame* sceneManager, std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
 
-  // Raised after the scene was rotated, with the user's new bearing in (-360, 360) and the fix from Correct().
+  // Raised after the scene was rotated, with the user's new heading in (-360, 360) and the fix passed to Correct().
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ResetPath();  // call this if earlier fixes no longer fit the phone's path
-  // Tries to correct the heading if the last attempt is older than `timing` seconds, or than `successTiming` if it has
-  // rotated the scene. With isDistanceThresholdEnabled, also tries if the camera has moved by a metre since.
+  void ResetGnssPath();  // ignores fixes measured before now. Call this if they no longer fit the phone's path
+  // Tries to correct the heading if it is time for the next attempt:
+  // - `timing` seconds after an attempt that failed
+  // - `successTiming` seconds after an attempt that rotated the scene
+  // - with isDistanceThresholdEnabled, also when the camera has moved by a metre since the last attempt
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,
                DirectionCorrectionMode mode, DirectionCorrectionSeverity severity);
 
  private:
-  // An attempt to correct the heading.
-  struct Attempt {
+  struct CorrectionAttempt {
     Vector3 CameraPosition{std::numeric_limits<float>::infinity()};
-    double Seconds = -std::numeric_limits<double>::infinity();  // monotonic
+    double AttemptedAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
     UtcTime Time{std::chrono::sys_days(std::chrono::year(1) / 1 / 1)};
     bool HasRotatedScene = false;
   };
 
-  bool IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const;
-  float RotateScene(float angle);  // returns the rotation in degrees
+  bool IsAttemptDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const;
+  float RotateScene(float angle);  // returns by how many degrees the scene was rotated
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
@@ -50,11 +51,11 @@ class DirectionCorrector {
   const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
   const Ref<SceneObject> _camera;
   const LogPtr _log;
-  std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; Position is not set
-  Vector2d _antennaOffset;             // at heading 0; if it changes, the path starts again
-  UtcTime _pathStart{};                // network time; older fixes are ignored
-  Attempt _lastAttempt;
-  double _lastReportAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  std::deque<GnssPathNode> _gnssPath;  // fixes of the last 15 s, oldest first; their Position is not set
+  Vector2d _antennaOffset;             // from the phone at heading 0, in metres. If it changes, the path starts again
+  UtcTime _pathStartTime{};            // network time; older fixes are ignored
+  CorrectionAttempt _lastCorrectionAttempt;
+  double _lastTelemetryAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 
 }  // namespace plom

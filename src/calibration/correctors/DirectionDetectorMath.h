@@ -14,17 +14,19 @@ struct DirectionDetectorMath {
     double Value = 0;                          // degrees clockwise from north, in [-180, 180)
     double Error = 0;                          // ratio of DistanceRms to the path's extent
     double DistanceRms = 0;                    // root mean square distance of the points from the line, in metres
-    std::array<Vector2d, 2> DirectionSegment;  // the line's positions at the first and last point
+    std::array<Vector2d, 2> DirectionSegment;  // start and end of the line
   };
   // A line with the equation A x + B y + C = 0.
   struct Line {
     double A, B, C;
   };
 
-  // Fits a line to the points. Throws std::out_of_range for fewer than two. If all are equal, the errors are NaN.
+  // Fits a line to the points. Throws std::out_of_range for fewer than two points. If all points are equal, the errors
+  // are NaN.
   static Result GetEstimatedDirection(const std::vector<Vector2d>& ps);
-  // The line through a point, in a direction.
+  // Returns the line through the point (x1, y1) in the direction (ax, ay).
   static Line CanonicalToGeneralLine(double x1, double y1, double ax, double ay);
+  // Returns the direction from a to b in degrees clockwise from north, in [-180, 180).
   static double GetEstimatedBearing(const Vector2d& a, const Vector2d& b);
 };
 

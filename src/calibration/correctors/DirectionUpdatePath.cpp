@@ -22,100 +22,101 @@ Vector2d RotatedClockwise(const Vector2d& v, double degrees) {
 }
 
 template <class T>
-std::vector<T> CopyFrom(const std::vector<T>& all, int first) {
-  return {all.begin() + first, all.end()};
+std::vector<T> CopyFromIndex(const std::vector<T>& all, int firstIndex) {
+  return {all.begin() + firstIndex, all.end()};
 }
 
-DirectionUpdateState Measure(const WalkedTrack& track, int first) {
+DirectionUpdateState ComparePathsFromIndex(const WalkedTrack& track, int firstIndex) {
   DirectionUpdateState state;
-  state.LocalGnssPath = CopyFrom(track.Nodes, first);
-  state.ScenePath = CopyFrom(track.Scene, first);
-  state.SceneRotations = CopyFrom(track.Rotations, first);
-  state.ScenePathAligned = CopyFrom(track.SceneAligned, first);
-  std::vector<Vector2d> positions;
-  for (const GnssPathNode& node : state.LocalGnssPath) positions.push_back(node.Position);
+  state.LocalGnssPath = CopyFromIndex(track.Nodes, firstIndex);
+  state.ScenePath = CopyFromIndex(track.ScenePath, firstIndex);
+  state.SceneRotations = CopyFromIndex(track.CameraRotations, firstIndex);
+  state.ScenePathAligned = CopyFromIndex(track.ScenePathAligned, firstIndex);
+  std::vector<Vector2d> gnssPositions;
+  for (const GnssPathNode& node : state.LocalGnssPath) gnssPositions.push_back(node.Position);
 
   const auto [sceneStart, sceneEnd] =
       DirectionDetectorMath::GetEstimatedDirection(state.ScenePathAligned).DirectionSegment;
-  const auto [gnssStart, gnssEnd] = DirectionDetectorMath::GetEstimatedDirection(positions).DirectionSegment;
+  const auto [gnssStart, gnssEnd] = DirectionDetectorMath::GetEstimatedDirection(gnssPositions).DirectionSegment;
   state.ScenePathVector = sceneStart - sceneEnd;
   state.GnssPathVector = gnssStart - gnssEnd;
   state.Angle = SignedAngleBetween(state.GnssPathVector, state.ScenePathVector);
 
-  const Vector2d newestPosition = state.ScenePathAligned.back();
+  const Vector2d newestScenePosition = state.ScenePathAligned.back();
   for (const Vector2d& point : state.ScenePathAligned)
-    state.ScenePathRotated.push_back(newestPosition + RotatedClockwise(point - newestPosition, state.Angle));
+    state.ScenePathRotated.push_back(newestScenePosition + RotatedClockwise(point - newestScenePosition, state.Angle));
 
-  const Vector2d gnssOffset = positions.front() - positions.back();
+  const Vector2d gnssOffset = gnssPositions.front() - gnssPositions.back();
   state.GnssDistance = gnssOffset.Magnitude();
-  state.SceneDistance = (state.ScenePathAligned.front() - newestPosition).Magnitude();
-  const double inaccuracy =
+  state.SceneDistance = (state.ScenePathAligned.front() - newestScenePosition).Magnitude();
+  const double sumOfAccuracies =
       state.LocalGnssPath.front().HorizontalAccuracy + state.LocalGnssPath.back().HorizontalAccuracy;
-  state.AccuracyDegrees = std::atan(inaccuracy / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
-  state.DistanceError = (positions.front() - state.ScenePathRotated.front()).Magnitude();
-  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newestPosition));
+  state.AccuracyDegrees = std::atan(sumOfAccuracies / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
+  state.DistanceError = (gnssPositions.front() - state.ScenePathRotated.front()).Magnitude();
+  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newestScenePosition));
 
-  state.RmsGnssPointsDistance = CalculateDistanceRms(positions);
+  state.RmsGnssPointsDistance = CalculateDistanceRms(gnssPositions);
   state.RmsScenePointsDistance = CalculateDistanceRms(state.ScenePathAligned);
   state.IsMoveWithoutUTurn = IsMoveWithoutUTurn(state.ScenePathAligned);
   state.FractionsOfStops = FractionOfStops(state.LocalGnssPath);
   const double movementYaw = DirectionDetectorMath::GetEstimatedBearing(sceneStart, sceneEnd);
-  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), CopyFrom(track.Headings, first));
+  state.FractionOfSideMoves =
+      FractionOfSideMoves(static_cast<float>(movementYaw), CopyFromIndex(track.CameraHeadings, firstIndex));
   return state;
 }
 
 std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state, DirectionCorrectionSeverity severity) {
-  constexpr double MAX_ANGLE = 1, MAX_DISTANCE = 1;  // degrees, metres
-  constexpr double MIN_RATIO_TO_GNSS_DISTANCE = 0.75;
-  constexpr double MAX_RMS = 0.1;  // metres
+  constexpr double MAX_ANGLE_ERROR = 1, MAX_DISTANCE_ERROR = 1;  // degrees, metres
+  constexpr double MIN_DISTANCE_RATIO = 0.75;
+  constexpr double MAX_RMS_DISTANCE = 0.1;  // metres
   constexpr double STAY_THRESHOLD_FRACTION = 0.2, SIDE_MOVE_THRESHOLD_FRACTION = 0.3;
 
   std::vector<std::string> reasons;
-  const auto expectAtMost = [&](const char* name, double value, double limit, const char* unit) {
+  const auto addReasonIfAbove = [&](const char* name, double value, double limit, const char* unit) {
     if (value > limit) reasons.push_back(Format("{0} should be <= {1}{2}, current is {3}", name, limit, unit, value));
   };
-  expectAtMost("AccuracyDegrees", state.AccuracyDegrees, MAX_ANGLE, "d");
-  expectAtMost("DistanceError", state.DistanceError, MAX_DISTANCE, "m");
-  expectAtMost("AngleError", state.AngleError, MAX_ANGLE, "d");
-  if (state.SceneDistance < MIN_RATIO_TO_GNSS_DISTANCE * state.GnssDistance)
+  addReasonIfAbove("AccuracyDegrees", state.AccuracyDegrees, MAX_ANGLE_ERROR, "d");
+  addReasonIfAbove("DistanceError", state.DistanceError, MAX_DISTANCE_ERROR, "m");
+  addReasonIfAbove("AngleError", state.AngleError, MAX_ANGLE_ERROR, "d");
+  if (state.SceneDistance < MIN_DISTANCE_RATIO * state.GnssDistance)
     reasons.push_back(
         Format("SceneDistance should be more then 0.75 * gnss distance, current scene distance {0}, current gnss "
                "distance {1}",
                state.SceneDistance, state.GnssDistance));
   if (severity == DirectionCorrectionSeverity::NotStrict) return reasons;
 
-  const auto expectStraight = [&](const char* name, std::optional<double> rms) {
+  const auto addReasonIfCurved = [&](const char* name, std::optional<double> rms) {
     if (rms)
-      expectAtMost(name, *rms, MAX_RMS, "m");
+      addReasonIfAbove(name, *rms, MAX_RMS_DISTANCE, "m");
     else
       reasons.push_back(Format("{0} shouldn't be null", name));
   };
-  expectStraight("RmsScenePointsDistance", state.RmsScenePointsDistance);
-  expectStraight("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
+  addReasonIfCurved("RmsScenePointsDistance", state.RmsScenePointsDistance);
+  addReasonIfCurved("RmsGnssPointsDistance", state.RmsGnssPointsDistance);
   if (!state.IsMoveWithoutUTurn) reasons.push_back("IsMoveWithoutUTurn should be true");
-  const auto expectSeldom = [&](const char* name, double fraction, double limit) {
+  const auto addReasonIfFractionAbove = [&](const char* name, double fraction, double limit) {
     if (fraction > limit) reasons.push_back(Format("{0} should be <= {1}", name, limit));
   };
-  expectSeldom("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
-  expectSeldom("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
+  addReasonIfFractionAbove("FractionsOfStops", state.FractionsOfStops, STAY_THRESHOLD_FRACTION);
+  addReasonIfFractionAbove("FractionOfSideMoves", state.FractionOfSideMoves, SIDE_MOVE_THRESHOLD_FRACTION);
   return reasons;
 }
 
 }  // namespace
 
-std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track) {
+std::vector<DirectionUpdatePath> ComparePathsByLength(const WalkedTrack& track) {
   std::vector<DirectionUpdatePath> paths;
   for (const int metres : {10, 7, 5, 3, 2}) paths.push_back({.Distance = metres});
   for (std::size_t i = 0; i < track.Nodes.size(); ++i) {
-    const double metres = (track.Nodes.back().Position - track.Nodes[i].Position).Magnitude();
-    const auto path =
-        std::find_if(paths.begin(), paths.end(), [&](const DirectionUpdatePath& p) { return metres > p.Distance; });
+    const double distanceToNewestNode = (track.Nodes.back().Position - track.Nodes[i].Position).Magnitude();
+    const auto path = std::find_if(paths.begin(), paths.end(),
+                                   [&](const DirectionUpdatePath& p) { return distanceToNewestNode > p.Distance; });
     if (path == paths.end()) continue;
     path->IndexOfFirstNode = static_cast<int>(i);
     path->Initialized = true;
   }
   std::erase_if(paths, [](const DirectionUpdatePath& path) { return !path.Initialized; });
-  for (DirectionUpdatePath& path : paths) path.State = Measure(track, path.IndexOfFirstNode);
+  for (DirectionUpdatePath& path : paths) path.State = ComparePathsFromIndex(track, path.IndexOfFirstNode);
   return paths;
 }
 
@@ -134,21 +135,22 @@ DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, 
 
 std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path) {
   if (path.size() < 3) return std::nullopt;
-  const Vector2d line = path.back() - path.front();
-  const auto [a, b, c] = DirectionDetectorMath::CanonicalToGeneralLine(path.front().x, path.front().y, line.x, line.y);
-  double squares = 0;
+  const Vector2d lineVector = path.back() - path.front();
+  const auto [a, b, c] =
+      DirectionDetectorMath::CanonicalToGeneralLine(path.front().x, path.front().y, lineVector.x, lineVector.y);
+  double sumOfSquares = 0;
   for (std::size_t i = 1; i + 1 < path.size(); ++i) {
     const double distance = (a * path[i].x + b * path[i].y + c) / std::hypot(a, b);
-    squares += distance * distance;
+    sumOfSquares += distance * distance;
   }
-  return std::sqrt(squares / static_cast<double>(path.size() - 2));
+  return std::sqrt(sumOfSquares / static_cast<double>(path.size() - 2));
 }
 
 bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path) {
-  const auto isNearer = [&](const Vector2d& point, const Vector2d& next) {
+  const auto isNearerToStart = [&](const Vector2d& point, const Vector2d& next) {
     return (next - path.front()).Magnitude() < (point - path.front()).Magnitude();
   };
-  return std::adjacent_find(path.begin(), path.end(), isNearer) == path.end();
+  return std::adjacent_find(path.begin(), path.end(), isNearerToStart) == path.end();
 }
 
 float FractionOfStops(const std::vector<GnssPathNode>& path) {
@@ -164,11 +166,11 @@ float FractionOfStops(const std::vector<GnssPathNode>& path) {
 
 float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings) {
   constexpr float SIDE_MOVE_INDICATOR_DEGREES = 22.5f, HALF_TURN = 180, FULL_TURN = 360;
-  const auto sideMoves = std::ranges::count_if(headings, [&](float heading) {
+  const auto sideMoveCount = std::ranges::count_if(headings, [&](float heading) {
     const float angle = std::abs(std::remainder(heading - movementYaw, FULL_TURN));
     return angle > SIDE_MOVE_INDICATOR_DEGREES && angle < HALF_TURN - SIDE_MOVE_INDICATOR_DEGREES;
   });
-  return static_cast<float>(sideMoves) / static_cast<float>(headings.size());
+  return static_cast<float>(sideMoveCount) / static_cast<float>(headings.size());
 }
 
 }  // namespace plom

@@ -25,23 +25,23 @@ struct GnssPathNode {
 };
 PLOM_DESCRIBE(GnssPathNode, HorizontalAccuracy, Position, FixTime, Latitude, Longitude, Altitude, IsTrusted)
 
-// In metres and degrees. Scene points are x and z. The path vectors point from the newest end of the fitted lines to
-// the oldest one.
+// In metres and degrees. Scene points are x and z in the world. GnssPathVector and ScenePathVector point from the
+// newest end of the fitted line to its oldest end.
 struct DirectionUpdateState {
   double Angle = 0;            // from the receiver's path to the camera's, anticlockwise
-  double AccuracyDegrees = 0;  // possible error of the receiver's direction
-  double DistanceError = 0;    // between the first points, after the camera's path is rotated
-  double AngleError = 0;       // between the lines from end to end, after the rotation
+  double AccuracyDegrees = 0;  // possible error in the direction of the receiver's path
+  double DistanceError = 0;    // distance between the oldest points of both paths, after the rotation by Angle
+  double AngleError = 0;       // angle between both paths from end to end, after the rotation by Angle
   std::vector<GnssPathNode> LocalGnssPath;
   std::vector<Vector2d> ScenePath;         // positions of the antenna
   std::vector<Vector3> SceneRotations;     // Euler angles of the camera
-  std::vector<Vector2d> ScenePathAligned;  // ScenePath, moved so that the newest points are equal
+  std::vector<Vector2d> ScenePathAligned;  // ScenePath, moved so that its newest point is that of LocalGnssPath
   std::vector<Vector2d> ScenePathRotated;  // ScenePathAligned, rotated by Angle
   Vector2d GnssPathVector;
   Vector2d ScenePathVector;
   double GnssDistance = 0;  // distance between the two ends of the path
   double SceneDistance = 0;
-  std::optional<double> RmsGnssPointsDistance;  // of the points from the line between the ends; empty for two points
+  std::optional<double> RmsGnssPointsDistance;  // result of CalculateDistanceRms()
   std::optional<double> RmsScenePointsDistance;
   bool IsMoveWithoutUTurn = false;
   float FractionsOfStops = 0;
@@ -54,7 +54,7 @@ PLOM_DESCRIBE(DirectionUpdateState, Angle, AccuracyDegrees, DistanceError, Angle
               FractionOfSideMoves, RejectionReasons)
 
 struct DirectionUpdatePath {
-  int Distance = 0;          // this last part of the walk is longer than this, in metres
+  int Distance = 0;          // approximate length of this part of the walk, in metres
   bool Initialized = false;  // true if the walk is long enough for this part
   bool Applied = false;
   int IndexOfFirstNode = 0;
@@ -62,27 +62,28 @@ struct DirectionUpdatePath {
 };
 PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstNode, State)
 
-// A complete walk: the fixes, and the camera's pose at the time of each. SceneAligned is Scene, moved so that the
-// newest point is at the newest node.
+// A complete walk: the fixes, and the camera's pose at the time of each fix. ScenePathAligned is ScenePath, moved so
+// that its newest point is at the newest node.
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
-  std::vector<Vector2d> Scene;
-  std::vector<Vector3> Rotations;  // Euler angles of the camera
-  std::vector<float> Headings;
-  std::vector<Vector2d> SceneAligned;
+  std::vector<Vector2d> ScenePath;       // positions of the antenna
+  std::vector<Vector3> CameraRotations;  // Euler angles of the camera
+  std::vector<float> CameraHeadings;
+  std::vector<Vector2d> ScenePathAligned;
 };
 
-// Compares five last parts of the walk: the shortest ones that are longer than 10, 7, 5, 3 and 2 metres.
-std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
+// Compares both paths over the last part of the walk, in up to five lengths: just over 10, 7, 5, 3 and 2 metres.
+std::vector<DirectionUpdatePath> ComparePathsByLength(const WalkedTrack& track);
 
-// Returns the reliable path with the smallest angle error, or null. Stores in unreliable ones why they were rejected.
+// Returns the reliable path with the smallest angle error, or null. Stores in all other paths why they were rejected.
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity);
 
-// The distance of the points from the line between the ends (root mean square). Empty for fewer than three points.
+// Returns the root mean square distance of the points from the line between the path's ends. Empty for fewer than three
+// points.
 std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path);
-// True if no point is nearer to the start than the point before.
+// True if no point is nearer to the start than the previous point.
 bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path);
-float FractionOfStops(const std::vector<GnssPathNode>& path);
+float FractionOfStops(const std::vector<GnssPathNode>& path);  // ratio of steps that are slower than 0.1 m/s
 // The ratio of headings that point to the side of the path. Looking backwards does not count.
 float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings);
 

@@ -1,5 +1,5 @@
-// Base class of the corrections by a receiver's fixes. Decides when the next one is due and which fixes are accurate
-// enough.
+// Base class of the corrections by a receiver's fixes. Decides when the next correction is due, and which fixes are
+// accurate enough.
 #pragma once
 
 #include <limits>
@@ -27,21 +27,24 @@ class GnssCorrector {
                 ISceneManager* sceneManager, INtpProvider* ntpProvider, LogPtr log);
   ~GnssCorrector() = default;
 
-  // True if the next correction is due:
-  // - Hybrid: after these seconds, or if the user stands still
-  // - Always: after these seconds, or after 2 m if isDistanceThresholdEnabled
-  // - Stay: the same, but only if the user stands still
-  bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
+  // True if the next correction is due. This depends on the mode:
+  // - Hybrid: `seconds` after the last correction, or at once if the user stands still
+  // - Always: `seconds` after the last correction, or after 2 m if isDistanceThresholdEnabled
+  // - Stay: like Always, but only if the user stands still
+  bool IsCorrectionDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled,
+                       PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
-  // Returns false if this fix would make the scene less accurate: the last accepted fix and the path since then are
-  // more accurate, this fix is less accurate than 10 cm, and it does not clearly contradict the scene. user: the user's
-  // position by this fix. accuracy: in metres, or empty. axes: those that are corrected.
-  bool AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
-  // The phone's current position by this fix, as if the receiver was with the user.
-  GeoCoordinate FindUser(const GnssData& fix) const;
-  GeoCoordinate FindAntenna(const GnssData& fix) const;  // the antenna's current position by this fix
-  void LogStart(std::string_view what, const GnssData& fix) const;
-  void SetLastCorrection();
+  // Returns false if the scene is more accurate than this fix. The scene's error is that of the last accepted fix, plus
+  // the drift since then. Always accepts a fix if its accuracy is unknown or better than 10 cm, if it clearly
+  // contradicts the scene, or if tracking was interrupted or has jumped since the last accepted fix.
+  // userLocation: the user's position by this fix. accuracy: in metres, or empty. axes: the corrected axes.
+  bool TryAcceptFix(const GnssData& fix, const GeoCoordinate& userLocation, std::optional<double> accuracy,
+                    const Vector3& axes);
+  // Returns the phone's current position by this fix. Assumes that the receiver is with the user.
+  GeoCoordinate FindUserLocation(const GnssData& fix) const;
+  GeoCoordinate FindAntennaLocation(const GnssData& fix) const;  // the antenna's current position by this fix
+  void LogCorrectionStart(std::string_view correctionName, const GnssData& fix) const;
+  void StoreLastCorrection();
 
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneManager> _sceneManager;
@@ -55,9 +58,9 @@ class GnssCorrector {
   const Ref<INtpProvider> _ntpProvider;
   struct AcceptedFix {
     double Accuracy;  // metres
-    GeoCoordinate User;
-    Vector3 Camera;      // position when the fix was accepted
-    double SteadySince;  // TrackingWatch::SteadySince() when the fix was accepted
+    GeoCoordinate UserLocation;
+    Vector3 CameraPosition;      // when the fix was accepted
+    double StableTrackingSince;  // TrackingWatch::StableTrackingSince() when the fix was accepted
   };
   std::optional<AcceptedFix> _lastAcceptedFix;                    // empty if the last accepted fix had no accuracy
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};  // of the camera at the last correction

@@ -11,38 +11,39 @@ namespace {
 
 class LiftHost : public Component {};
 
-constexpr std::ptrdiff_t SAMPLE_COUNT = 8, MAJORITY = 5;  // directions to search for the ground; how many must agree
-constexpr float LEVEL_TOLERANCE = 0.2f;                   // metres; the ground may be uneven
+constexpr std::ptrdiff_t SEARCH_DIRECTION_COUNT = 8, MAJORITY_COUNT = 5;  // a majority needs 5 of the 8 directions
+constexpr float LEVEL_TOLERANCE = 0.2f;                                   // metres; the ground may be uneven
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
 
-// A phone is held up to 1.9 m above the feet. If the floor is farther below, it is the floor of a trench.
-float EstimateHeldHeight(float metres) {
-  constexpr float MAX_HEIGHT = 1.9f, USUAL_HEIGHT = 1.5f;
-  return metres > MAX_HEIGHT ? USUAL_HEIGHT : metres;
+// Returns how high the user holds the phone above the feet. If the floor is more than 1.9 m below the phone, it is the
+// floor of a trench in front of the user. Then, returns the usual height.
+float EstimateHeldHeight(float heightAboveFloor) {
+  constexpr float MAX_HELD_HEIGHT = 1.9f, USUAL_HELD_HEIGHT = 1.5f;
+  return heightAboveFloor > MAX_HELD_HEIGHT ? USUAL_HELD_HEIGHT : heightAboveFloor;
 }
 
 std::optional<float> FindMajorityLevel(std::vector<float> levels) {
-  if (std::ssize(levels) < MAJORITY) return std::nullopt;
+  if (std::ssize(levels) < MAJORITY_COUNT) return std::nullopt;
   const auto median = levels.begin() + std::ssize(levels) / 2;
   std::ranges::nth_element(levels, median);
   const auto count = std::ranges::count_if(levels, [&](float level) { return IsSameLevel(level, *median); });
-  return count >= MAJORITY ? std::optional(*median) : std::nullopt;
+  return count >= MAJORITY_COUNT ? std::optional(*median) : std::nullopt;
 }
 
-// Returns the level of most surfaces around the user, or the last ground if there is no majority. Counts as the last
-// ground:
+// Returns the level of most surfaces around the user, or lastGroundLevel if there is no majority. These count as
+// surfaces at lastGroundLevel:
 // - directions in which no surface is found
 // - higher surfaces, because they are objects
-// - while the user is on the last ground, lower surfaces, too: the user may be on a bridge
-float UpdateGroundLevel(const std::vector<float>& levelsAround, float floor, float lastLevel) {
-  const bool isOnLastGround = IsSameLevel(floor, lastLevel);
-  std::vector<float> levels(SAMPLE_COUNT, lastLevel);
+// - lower surfaces while the user stands at lastGroundLevel, because the user may be on a bridge
+float FindSurroundingGroundLevel(const std::vector<float>& levelsAround, float floorLevel, float lastGroundLevel) {
+  const bool isOnLastGround = IsSameLevel(floorLevel, lastGroundLevel);
+  std::vector<float> levels(SEARCH_DIRECTION_COUNT, lastGroundLevel);
   std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
-    const bool isIgnored = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
-    return isIgnored ? lastLevel : level;
+    const bool countsAsLastLevel = !IsSameLevel(level, lastGroundLevel) && (isOnLastGround || level > lastGroundLevel);
+    return countsAsLastLevel ? lastGroundLevel : level;
   });
-  return FindMajorityLevel(levels).value_or(lastLevel);
+  return FindMajorityLevel(levels).value_or(lastGroundLevel);
 }
 
 }  // namespace
@@ -56,23 +57,27 @@ GnssHeightCorrector::GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachi
 void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                   PositionCorrectionMode mode) {
   constexpr float HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS = 3, HEIGHT_ERROR_THRESHOLD_METERS = 0.04f;
-  const float seconds = mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
-  if (!gnssData.IsValid() || !gnssData.Altitude || !IsDue(gnssData, seconds, isDistanceThresholdEnabled, mode)) return;
+  const float correctionIntervalSeconds =
+      mode == PositionCorrectionMode::Hybrid ? HEIGHT_UPDATE_INTERVAL_WHEN_WALK_SECONDS : timing;
+  if (!gnssData.IsValid() || !gnssData.Altitude ||
+      !IsCorrectionDue(gnssData, correctionIntervalSeconds, isDistanceThresholdEnabled, mode))
+    return;
 
-  const GeoCoordinate user = FindUser(gnssData);
-  const double altitude = user.Altitude;
-  const auto deltaY = static_cast<float>(
-      _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), altitude) - altitude);
-  if (!AcceptFix(gnssData, user, gnssData.MetaInfo.VerticalAccuracy, UP))
+  const GeoCoordinate userLocation = FindUserLocation(gnssData);
+  const double userAltitude = userLocation.Altitude;
+  const auto heightError = static_cast<float>(
+      _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), userAltitude) - userAltitude);
+  if (!TryAcceptFix(gnssData, userLocation, gnssData.MetaInfo.VerticalAccuracy, UP))
     return _log->LogTrace("Update height skipped as the scene is more exact");
-  if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
+  if (std::abs(heightError) < HEIGHT_ERROR_THRESHOLD_METERS)
+    return _log->LogTrace("Update height skipped due to threshold");
 
-  LogStart("Height", gnssData);
+  LogCorrectionStart("Height", gnssData);
   _log->LogTraceFormat("Height from gnss {0} after time offset {1}, after antenna offset {2}", *gnssData.Altitude,
-                       FindAntenna(gnssData).Altitude, altitude);
-  _sceneManager->LiftEllipsoidalRoot(deltaY);
+                       FindAntennaLocation(gnssData).Altitude, userAltitude);
+  _sceneManager->LiftEllipsoidalRoot(heightError);
   HeightCorrected.Invoke();
-  SetLastCorrection();
+  StoreLastCorrection();
 }
 
 ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
@@ -90,101 +95,110 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
-  const auto measured = MeasureHeight();
-  if (!measured || !(_lastGroundPosition || measured->IsPlausible())) return;
-  if (_lastGroundPosition) _isTerrainReliable = true;  // from now on, the scene's height follows the ground
-  const float height = measured->AboveGround;
-  if (!IsDue(height)) return;
-  _userLocationManager->SetUserHeight(height);
-  if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
-  const float drift = _sceneManager->ApplyMeasuredGround(height);
-  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, height);
+  const auto measuredHeight = MeasurePhoneHeight();
+  if (!measuredHeight || !(_lastGroundPosition || measuredHeight->IsPlausible())) return;
+  if (_lastGroundPosition) _isTerrainReliable = true;  // the scene's height follows the ground from now on
+  const float phoneHeight = measuredHeight->AboveGround;
+  if (!IsCorrectionDue(phoneHeight)) return;
+  _userLocationManager->SetUserHeight(phoneHeight);
+  if (_heightLogFilter.ShouldLog(phoneHeight)) _log->LogInfoFormat("AR height detected, height is {0}", phoneHeight);
+  const float verticalDrift = _sceneManager->ApplyClimbAndFindDrift(phoneHeight);
+  if (std::abs(verticalDrift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(verticalDrift, phoneHeight);
 }
 
-// True if the scene's height may be corrected again: after a walk of 2 m, or at once if the scene was moved or its
-// height is clearly wrong.
-bool ArHeightCorrector::IsDue(float height) const {
+// True if the scene's height may be corrected again: after a walk of 2 m or ForceNextCorrection(), or at once if the
+// ground is unknown, the scene was moved, or its height is clearly wrong.
+bool ArHeightCorrector::IsCorrectionDue(float phoneHeight) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
-  return !_lastGroundPosition || !_lastLift ||
-         glm::distance(_camera->Position(), _lastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
-         glm::distance(_sceneManager->GetSceneRootPosition(), _lastLift->SceneRoot) > SCENE_MOVED_METERS ||
-         (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
+  return !_lastGroundPosition || !_positionsAtLastLift ||
+         glm::distance(_camera->Position(), _positionsAtLastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
+         glm::distance(_sceneManager->GetSceneRootPosition(), _positionsAtLastLift->SceneRoot) > SCENE_MOVED_METERS ||
+         (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(phoneHeight)) > TOO_WRONG_METERS);
 }
 
-void ArHeightCorrector::Jump(const Vector3& jump) {
-  constexpr float MAX_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
-  if (_lastGroundPosition && glm::length(jump) < MAX_JUMP) *_lastGroundPosition += jump;
+void ArHeightCorrector::OnTrackingJumped(const Vector3& jump) {
+  constexpr float MAX_TRACKING_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
+  if (_lastGroundPosition && glm::length(jump) < MAX_TRACKING_JUMP) *_lastGroundPosition += jump;
 }
 
-std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
-  const Vector3 camera = _camera->Position();
-  const auto floor = _spatialIntersectionDetector->GetIntersection(camera, -UP);
-  if (!floor) return std::nullopt;
-  return PhoneHeight{LevelOf(camera) - FindGround(camera, LevelOf(*floor)), camera.y - floor->y};
+std::optional<PhoneHeight> ArHeightCorrector::MeasurePhoneHeight() {
+  const Vector3 cameraPosition = _camera->Position();
+  const auto floorPosition = _spatialIntersectionDetector->GetIntersection(cameraPosition, -UP);
+  if (!floorPosition) return std::nullopt;
+  return PhoneHeight{
+      LevelAboveTerrain(cameraPosition) - FindGroundLevel(cameraPosition, LevelAboveTerrain(*floorPosition)),
+      cameraPosition.y - floorPosition->y};
 }
 
-float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
-  constexpr float MIN_WALK = 0.5f;           // metres since the last call
-  constexpr float GROUND_TOLERANCE = 0.1f;   // metres
-  constexpr float TERRAIN_TOLERANCE = 0.5f;  // metres by which the scene's height may be wrong
-  const std::vector<float> levelsAround = FindLevelsAround(camera);
-  float ground = floor;
+float ArHeightCorrector::FindGroundLevel(const Vector3& cameraPosition, float floorLevel) {
+  constexpr float MIN_WALKED_DISTANCE = 0.5f;  // metres since the last call
+  constexpr float GROUND_TOLERANCE = 0.1f;     // metres
+  constexpr float MAX_TERRAIN_ERROR = 0.5f;    // metres by which the scene's height may be wrong
+  const std::vector<float> levelsAround = FindLevelsAround(cameraPosition);
+  float groundLevel = floorLevel;
   if (const auto majorityLevel = _isMajorityLevelKnown ? std::nullopt : FindMajorityLevel(levelsAround)) {
-    ground = *majorityLevel;
+    groundLevel = *majorityLevel;
     _isMajorityLevelKnown = true;
   } else if (_lastGroundPosition) {
-    ground = FollowGround(levelsAround, camera, floor);
+    groundLevel = FindNextGroundLevel(levelsAround, cameraPosition, floorLevel);
   } else if (!_isTerrainReliable) {
-    return LevelOf(camera) - EstimateHeldHeight(LevelOf(camera) - floor);
-  } else if (std::abs(floor) > TERRAIN_TOLERANCE) {
-    ground = 0;
+    return LevelAboveTerrain(cameraPosition) - EstimateHeldHeight(LevelAboveTerrain(cameraPosition) - floorLevel);
+  } else if (std::abs(floorLevel) > MAX_TERRAIN_ERROR) {
+    groundLevel = 0;
   }
-  const bool isOnGround = std::abs(floor - ground) < GROUND_TOLERANCE;
-  if (!_lastGroundPosition || (isOnGround && glm::distance(SkipY(camera), SkipY(*_lastGroundPosition)) > MIN_WALK))
-    _heldPhoneHeight = EstimateHeldHeight(LevelOf(camera) - std::min(floor, ground));
-  _lastGroundPosition = camera - UP * (LevelOf(camera) - ground);
-  return isOnGround ? floor : ground;
+  const bool isUserOnGround = std::abs(floorLevel - groundLevel) < GROUND_TOLERANCE;
+  if (!_lastGroundPosition ||
+      (isUserOnGround && glm::distance(SkipY(cameraPosition), SkipY(*_lastGroundPosition)) > MIN_WALKED_DISTANCE))
+    _heldPhoneHeight = EstimateHeldHeight(LevelAboveTerrain(cameraPosition) - std::min(floorLevel, groundLevel));
+  _lastGroundPosition = cameraPosition - UP * (LevelAboveTerrain(cameraPosition) - groundLevel);
+  return isUserOnGround ? floorLevel : groundLevel;
 }
 
-float ArHeightCorrector::FollowGround(const std::vector<float>& levelsAround, const Vector3& camera, float floor) {
-  constexpr float MAX_LOWERING = 0.4f;  // metres; the user may hold the phone lower than before
-  constexpr float MAX_DISTANCE = 10;    // metres walked without finding the ground
-  const auto isFoundAround = [&](float level) {
+float ArHeightCorrector::FindNextGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition,
+                                             float floorLevel) {
+  constexpr float MAX_PHONE_LOWERING = 0.4f;         // metres; the user may hold the phone lower than before
+  constexpr float MAX_DISTANCE_WITHOUT_GROUND = 10;  // metres
+  const auto isLevelFoundAround = [&](float level) {
     return std::ranges::any_of(levelsAround, [&](float other) { return IsSameLevel(other, level); });
   };
-  const float lastLevel = LevelOf(*_lastGroundPosition);
-  const bool hasClimbed =
-      floor > lastLevel && LevelOf(camera) - floor > _heldPhoneHeight - MAX_LOWERING && isFoundAround(floor);
-  const float ground = hasClimbed ? floor : UpdateGroundLevel(levelsAround, floor, lastLevel);
-  if (IsSameLevel(floor, ground) || isFoundAround(ground))
+  const float lastGroundLevel = LevelAboveTerrain(*_lastGroundPosition);
+  const bool hasUserClimbed = floorLevel > lastGroundLevel &&
+                              LevelAboveTerrain(cameraPosition) - floorLevel > _heldPhoneHeight - MAX_PHONE_LOWERING &&
+                              isLevelFoundAround(floorLevel);
+  const float groundLevel =
+      hasUserClimbed ? floorLevel : FindSurroundingGroundLevel(levelsAround, floorLevel, lastGroundLevel);
+  if (IsSameLevel(floorLevel, groundLevel) || isLevelFoundAround(groundLevel))
     _groundLossPosition.reset();
   else if (!_groundLossPosition)
-    _groundLossPosition = camera;
-  else if (glm::distance(SkipY(camera), SkipY(*_groundLossPosition)) > MAX_DISTANCE)
-    return floor;
-  return ground;
+    _groundLossPosition = cameraPosition;
+  else if (glm::distance(SkipY(cameraPosition), SkipY(*_groundLossPosition)) > MAX_DISTANCE_WITHOUT_GROUND)
+    return floorLevel;
+  return groundLevel;
 }
 
-std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& camera) const {
-  constexpr float RADIUS = 2, RAY_START = 4;  // metres; rays start above the phone, as it may be in a trench
+std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosition) const {
+  constexpr float SEARCH_RADIUS = 2,
+                  RAY_START_HEIGHT = 4;  // metres; rays start high, above the edges of a trench
   std::vector<float> levels;
-  for (int i = 0; i < SAMPLE_COUNT; ++i) {
-    const Vector3 offset = FromEuler({0, 360.0f * static_cast<float>(i) / SAMPLE_COUNT, 0}) * FORWARD * RADIUS;
-    const auto floor = _spatialIntersectionDetector->GetIntersection(camera + offset + UP * RAY_START, -UP);
-    if (floor) levels.push_back(LevelOf(*floor));
+  for (int i = 0; i < SEARCH_DIRECTION_COUNT; ++i) {
+    const Vector3 offset =
+        FromEuler({0, 360.0f * static_cast<float>(i) / SEARCH_DIRECTION_COUNT, 0}) * FORWARD * SEARCH_RADIUS;
+    const auto surfacePoint =
+        _spatialIntersectionDetector->GetIntersection(cameraPosition + offset + UP * RAY_START_HEIGHT, -UP);
+    if (surfacePoint) levels.push_back(LevelAboveTerrain(*surfacePoint));
   }
   return levels;
 }
 
-void ArHeightCorrector::LiftScene(float drift, float height) {
-  _lastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
-  _host->StopAllRoutines();  // the new movement starts where the last one has stopped
-  Task<> lifting(_sceneManager->LiftSceneRootWithAnimation(drift));
-  lifting.ContinueWith([this, height](const Task<>& task) {
+void ArHeightCorrector::LiftScene(float verticalDrift, float phoneHeight) {
+  _positionsAtLastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
+  _host->StopAllRoutines();  // stops an unfinished movement. The new one starts where the old one has stopped
+  Task<> liftTask(_sceneManager->LiftSceneRootWithAnimation(verticalDrift));
+  liftTask.ContinueWith([this, phoneHeight](const Task<>& task) {
     task.Wait();
-    HeightCorrected.Invoke(height);
+    HeightCorrected.Invoke(phoneHeight);
   });
-  _liftRoutine = RunCoroutine(lifting, *_host);
+  _liftRoutine = RunCoroutine(liftTask, *_host);
 }
 
 }  // namespace plom

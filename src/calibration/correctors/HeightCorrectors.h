@@ -43,10 +43,10 @@ class ArHeightCorrector {
 
   void Correct();
   // Returns the phone's heights, or empty if tracking has found no surface below the phone. Call this regularly, even
-  // while nothing is corrected: otherwise, it cannot distinguish the ground from a trench.
-  std::optional<PhoneHeight> MeasureHeight();
+  // while nothing is corrected: otherwise, the corrector cannot distinguish the ground from a trench.
+  std::optional<PhoneHeight> MeasurePhoneHeight();
   // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
-  void ForceNextCorrection() { _lastLift.reset(); }
+  void ForceNextCorrection() { _positionsAtLastLift.reset(); }
   // Deletes the stored ground. Call this if the ground's position has changed, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
@@ -59,39 +59,42 @@ class ArHeightCorrector {
     ResetGround();
     _isTerrainReliable = false;
   }
-  // After a calibration, the scene's terrain is assumed to be at the height of the street.
-  void Calibrated() { _isTerrainReliable = true; }
-  // Tracking has corrected its map by this vector. If the jump is short, the stored ground moves with the map.
-  void Jump(const Vector3& jump);
+  // Call this after a calibration. From then on, the scene's terrain is assumed to be at the height of the street.
+  void OnCalibrated() { _isTerrainReliable = true; }
+  // Call this when tracking has corrected its map by this vector. If the jump is short, moves the stored ground with
+  // the map.
+  void OnTrackingJumped(const Vector3& jump);
 
  private:
-  bool IsDue(float height) const;
+  bool IsCorrectionDue(float phoneHeight) const;
   // Levels are metres above the terrain. The floor is the surface below the phone.
-  float LevelOf(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
+  float LevelAboveTerrain(const Vector3& point) const { return _sceneManager->HeightAboveTerrain(point); }
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
-  float FindGround(const Vector3& camera, float floor);
-  // Returns the new level of a ground that was found before. `around` has the levels of the surfaces around the user.
-  float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
-  std::vector<float> FindLevelsAround(const Vector3& camera) const;  // leaves out directions without a surface
-  void LiftScene(float drift, float height);
+  float FindGroundLevel(const Vector3& cameraPosition, float floorLevel);
+  // Returns the new level of the ground, based on _lastGroundPosition: the ground may rise or fall while the user
+  // walks.
+  float FindNextGroundLevel(const std::vector<float>& levelsAround, const Vector3& cameraPosition, float floorLevel);
+  std::vector<float> FindLevelsAround(const Vector3& cameraPosition) const;  // leaves out directions without a surface
+  void LiftScene(float verticalDrift, float phoneHeight);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneReferenceFrame> _sceneManager;
   const Ref<SceneObject> _camera;
-  const Ref<Component> _host;  // runs the animation
+  const Ref<Component> _host;  // runs the animation of LiftScene()
   RoutineHandle _liftRoutine;
   const LogPtr _log;
   HeightLogFilter _heightLogFilter;
-  struct Positions {
+  struct LiftPositions {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Positions> _lastLift;          // when the last movement of the scene began
-  std::optional<Vector3> _lastGroundPosition;  // point of the ground below the phone
-  float _heldPhoneHeight = 0;                  // metres above the ground, when the user last walked on it
-  std::optional<Vector3> _groundLossPosition;  // camera position where the ground was no longer found
-  // Both are false when tracking starts. As long as they are, any floor may be the ground.
+  std::optional<LiftPositions> _positionsAtLastLift;  // positions when the last vertical movement of the scene began
+  std::optional<Vector3> _lastGroundPosition;         // point of the ground below the phone
+  float _heldPhoneHeight = 0;                         // metres above the ground, when the user last walked on it
+  std::optional<Vector3> _groundLossPosition;         // camera position where the ground was no longer found
+  // These flags are false at first, and after a new origin of tracking. While both flags are false, any floor below the
+  // phone may count as the ground.
   bool _isMajorityLevelKnown = false, _isTerrainReliable = false;
 };
 

@@ -31,21 +31,21 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   ThrowIfEmpty(_directionCorrector, "directionCorrector");
   ThrowIfEmpty(_arHeightCorrector, "arHeightCorrector");
   ThrowIfEmpty(_gnssHeightCorrector, "gnssHeightCorrector");
-  const auto forward = [this](auto& from, const auto& to) {
+  const auto forwardEvent = [this](auto& from, const auto& to) {
     _subscriptions.push_back(from.Subscribe([&to](const auto&... arguments) { to.Invoke(arguments...); }));
   };
-  forward(_positionCorrector->PositionMeasured, OnPositionMeasured);
-  forward(_positionCorrector->PositionCorrected, OnPositionCorrected);
-  forward(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
-  forward(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
-  forward(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
-  forward(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
+  forwardEvent(_positionCorrector->PositionMeasured, OnPositionMeasured);
+  forwardEvent(_positionCorrector->PositionCorrected, OnPositionCorrected);
+  forwardEvent(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
+  forwardEvent(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
+  forwardEvent(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
+  forwardEvent(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_trackingWatch->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
   _subscriptions.push_back(
       _trackingWatch->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
-  _subscriptions.push_back(_trackingWatch->Jumped.Subscribe([this](const Vector3& jump) {
-    _arHeightCorrector->Jump(jump);
-    _directionCorrector->ResetPath();
+  _subscriptions.push_back(_trackingWatch->CameraJumped.Subscribe([this](const Vector3& jump) {
+    _arHeightCorrector->OnTrackingJumped(jump);
+    _directionCorrector->ResetGnssPath();
   }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
@@ -78,25 +78,25 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (_isPaused) return;
   CorrectArHeight();
   const GnssData fix = _gnssManager->ReadGnss();
-  const double steadySince = _trackingWatch->SteadySince();
+  const double stableTrackingSince = _trackingWatch->StableTrackingSince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
-      fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
+      fix.MeasuredAt < std::max(stableTrackingSince, _phoneLocator->PhonePathKnownSince()))
     return;
   // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
   // loss of tracking, uses the first later fix, even at the same position.
-  const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX_TOLERANCE;
-  if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
-      std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isLater && (_acceptsNextFix || _previousMeasuredAt < steadySince))) {
-    _acceptsNextFix = false;
-    _previousLatitude = fix.Latitude;
-    _previousLongitude = fix.Longitude;
-    _previousMeasuredAt = fix.MeasuredAt;
+  const bool isNewerFix = fix.MeasuredAt > _lastFixMeasuredAt + SAME_FIX_TOLERANCE;
+  if (std::abs(_lastFixLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
+      std::abs(_lastFixLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
+      (isNewerFix && (_acceptsRepeatedPosition || _lastFixMeasuredAt < stableTrackingSince))) {
+    _acceptsRepeatedPosition = false;
+    _lastFixLatitude = fix.Latitude;
+    _lastFixLongitude = fix.Longitude;
+    _lastFixMeasuredAt = fix.MeasuredAt;
     _isFixPending = true;
-    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetPath() : _directionCorrector->Update(fix);
+    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetGnssPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
-  if (!_isFixPending || !IsCorrectionDue()) return;
+  if (!_isFixPending || !RestartIntervalIfOver()) return;
   _isFixPending = false;
   CorrectWithGnssData(fix, false);
 }
@@ -105,8 +105,8 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
   return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _gnssManager->GetStatus() != GnssStatus::Disconnected;
 }
 
-// Returns true at most once a second. If positions are not corrected, always returns true.
-bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
+// Returns true at most once a second. If the correction of positions is disabled, always returns true.
+bool LocationCorrectorsOrchestrator::RestartIntervalIfOver() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;
   _lastCorrectionAt = now;
@@ -114,32 +114,35 @@ bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
 }
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
-  const std::shared_ptr<const DebugState> state = _debugState;  // keeps the state alive if a listener replaces it
-  const bool isLost = _trackingWatch->IsLost();
-  if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
-    _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
-                                 state->DirectionCorrectionSuccessTimingSeconds,
-                                 state->IsDirectionCorrectionDistanceThresholdEnabled, state->DirectionCorrectionMode,
-                                 state->DirectionCorrectionSeverity);
-  if (state->IsPositionCorrectionEnabled && (state->PositionCorrectionTimingSeconds == 0) == isRealTime)
-    _positionCorrector->Correct(fix, state->PositionCorrectionTimingSeconds,
-                                state->IsPositionCorrectionDistanceThresholdEnabled, state->PositionCorrectionMode);
-  if (!isLost && _isGnssElevationEnabled && state->IsHeightCorrectionEnabled &&
-      (state->HeightCorrectionTimingSeconds == 0) == isRealTime)
-    _gnssHeightCorrector->Correct(fix, state->HeightCorrectionTimingSeconds,
-                                  state->IsHeightCorrectionDistanceThresholdEnabled, state->HeightCorrectionMode);
+  const std::shared_ptr<const DebugState> debugState = _debugState;  // keeps the state alive if a listener replaces it
+  const bool isTrackingLost = _trackingWatch->IsTrackingLost();
+  if (!isTrackingLost && debugState->IsDirectionCorrectionEnabled &&
+      (debugState->DirectionCorrectionTimingSeconds == 0) == isRealTime)
+    _directionCorrector->Correct(fix, debugState->DirectionCorrectionTimingSeconds,
+                                 debugState->DirectionCorrectionSuccessTimingSeconds,
+                                 debugState->IsDirectionCorrectionDistanceThresholdEnabled,
+                                 debugState->DirectionCorrectionMode, debugState->DirectionCorrectionSeverity);
+  if (debugState->IsPositionCorrectionEnabled && (debugState->PositionCorrectionTimingSeconds == 0) == isRealTime)
+    _positionCorrector->Correct(fix, debugState->PositionCorrectionTimingSeconds,
+                                debugState->IsPositionCorrectionDistanceThresholdEnabled,
+                                debugState->PositionCorrectionMode);
+  if (!isTrackingLost && _isGnssElevationEnabled && debugState->IsHeightCorrectionEnabled &&
+      (debugState->HeightCorrectionTimingSeconds == 0) == isRealTime)
+    _gnssHeightCorrector->Correct(fix, debugState->HeightCorrectionTimingSeconds,
+                                  debugState->IsHeightCorrectionDistanceThresholdEnabled,
+                                  debugState->HeightCorrectionMode);
 }
 
 // Runs once a second, even without new fixes: the receiver may report the same position while the user climbs into a
 // trench.
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
   const double now = CurrentClock().MonotonicSeconds();
-  if (_trackingWatch->IsLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
+  if (_trackingWatch->IsTrackingLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
   _lastHeightCorrectionAt = now;
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();
   else
-    _arHeightCorrector->MeasureHeight();
+    _arHeightCorrector->MeasurePhoneHeight();
 }
 
 std::shared_ptr<LocationCorrectorsOrchestrator> CorrectorsOrchestratorFactory::Create(

@@ -19,13 +19,13 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
                                  std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector);
   ~LocationCorrectorsOrchestrator() override { Stop(); }
 
-  Event<> OnPositionMeasured;  // a receiver has measured the user's position, whether or not the scene was wrong
+  Event<> OnPositionMeasured;  // raised when a fix has given the user's position, even if the scene was right
 
   void Start() override;
   void Stop() override;
   void Resume() override {
     _isPaused = false;
-    AcceptNextFix();  // even one at the same position, as the scene may have been reloaded
+    AcceptRepeatedPosition();  // because the scene may have been reloaded
   }
   void Pause() override { _isPaused = true; }
   void ChangeState(std::shared_ptr<const DebugState> state) override;
@@ -33,25 +33,25 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->ForceNextCorrection();  // until now, the user's height may have been that of a pole
+    _arHeightCorrector->ForceNextCorrection();  // because the phone may have been on a pole until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
-    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
+    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptRepeatedPosition();
   }
 
-  void Calibrated() { _arHeightCorrector->Calibrated(); }
-  std::optional<PhoneHeight> MeasureHeight() {
-    return _trackingWatch->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
+  void OnCalibrated() { _arHeightCorrector->OnCalibrated(); }
+  std::optional<PhoneHeight> MeasurePhoneHeight() {
+    return _trackingWatch->IsTrackingLost() ? std::nullopt : _arHeightCorrector->MeasurePhoneHeight();
   }
 
  private:
   void UpdateLocation();
-  // Accepts the next fix even if its position is the same. A receiver that does not move may always report one
-  // position.
-  void AcceptNextFix() { _acceptsNextFix = true; }
+  // Uses the next fix even if it repeats the last position, as a receiver that does not move may do.
+  void AcceptRepeatedPosition() { _acceptsRepeatedPosition = true; }
   bool HasExternalReceiver() const;
-  bool IsCorrectionDue();
-  // Correctors with a timing of 0 are called with each fix (isRealTime), the others once a second.
+  bool RestartIntervalIfOver();
+  // With isRealTime, calls only the correctors whose timing is 0, which run with each fix. Otherwise, calls the other
+  // correctors, which run once a second.
   void CorrectWithGnssData(const GnssData& fix, bool isRealTime);
   void CorrectArHeight();
 
@@ -65,8 +65,8 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // owns the timer
   bool _isPaused = true;
-  double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the last fix that was used
-  bool _acceptsNextFix = true;
+  double _lastFixLatitude = 0, _lastFixLongitude = 0, _lastFixMeasuredAt = 0;  // of the last fix that was used
+  bool _acceptsRepeatedPosition = true;
   bool _isFixPending = false;                                           // for the correctors that run once a second
   double _lastCorrectionAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
   double _lastHeightCorrectionAt = _lastCorrectionAt;

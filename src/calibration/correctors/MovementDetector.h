@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// Both return false and log a warning if the camera's pose a second ago is unknown.
+// IsUserStay() and IsDirectionStable() return false and log a warning if the camera's pose a second ago is unknown.
 struct MovementDetector {
   static constexpr float TIME_DIFFERENCE_WARING_THRESHOLD_SECONDS = 3;
   static constexpr float MAX_EXPECTED_TIME_CORRECTION_ERROR_SECONDS = 0.1f;

@@ -15,55 +15,57 @@ PositionCorrector::PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine,
 void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled,
                                 PositionCorrectionMode mode) {
   constexpr float MOVEMENT_POSITION_ERROR_THRESHOLD_METERS = 0.1f, STAY_POSITION_ERROR_THRESHOLD_METERS = 0.04f;
-  if (!gnssData.IsValid() || !IsDue(gnssData, timing, isDistanceThresholdEnabled, mode)) return;
+  if (!gnssData.IsValid() || !IsCorrectionDue(gnssData, timing, isDistanceThresholdEnabled, mode)) return;
 
-  const GeoCoordinate newUserLocation = FindUser(gnssData);
-  const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
-  const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
-  if (!isFar || _trackingWatch->IsLost()) PositionMeasured.Invoke();
-  if (!AcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
+  const GeoCoordinate userLocationByFix = FindUserLocation(gnssData);
+  const double positionError = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), userLocationByFix);
+  const bool isSceneFarAway = positionError > _sceneManager->GetPlacemarksLoadingRadius();
+  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) PositionMeasured.Invoke();
+  if (!TryAcceptFix(gnssData, userLocationByFix, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
-  const bool isStaying = IsUserStay(gnssData);
-  if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
-    return _log->LogTraceFormat("Update position skipped due to {0} threshold", isStaying ? "stay" : "move");
+  const bool isUserStaying = IsUserStay(gnssData);
+  if (positionError < (isUserStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
+    return _log->LogTraceFormat("Update position skipped due to {0} threshold", isUserStaying ? "stay" : "move");
 
   BeforeStartCorrection.Invoke();
-  LogStart("Position", gnssData);
+  LogCorrectionStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
-                       ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
-  if (!isFar || _trackingWatch->IsLost()) AllignPlacemarksRoot(newUserLocation);
-  if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
+                       ToGeoCoordinate(gnssData), FindAntennaLocation(gnssData), userLocationByFix);
+  if (!isSceneFarAway || _trackingWatch->IsTrackingLost()) AllignPlacemarksRoot(userLocationByFix);
+  if (isSceneFarAway) ReloadSceneRequested.Invoke(userLocationByFix);
   PositionCorrected.Invoke();
-  SetLastCorrection();
+  StoreLastCorrection();
 }
 
-// Moves the scene or, while tracking is lost, the camera, until the camera has the user's coordinates in the scene.
+// Moves the scene so that the camera is at these coordinates. While tracking is lost, moves the camera instead.
 void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate) {
   _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
                        currentUserGeoCoordinate);
-  const GeoCoordinate origin = _userLocationManager->GetOriginLocation();
-  const Enu user = GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude, 0,
-                                           origin.Latitude, origin.Longitude, 0);
-  const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
-  const Vector3 target = _camera->Position() + toOrigin;
-  if (_trackingWatch->IsLost())
-    ShiftCamera(_sceneManager->GetSceneRootPosition() - target);
+  const GeoCoordinate originLocation = _userLocationManager->GetOriginLocation();
+  const Enu originToUser =
+      GpsUtils::GeodeticToEnu(currentUserGeoCoordinate.Latitude, currentUserGeoCoordinate.Longitude, 0,
+                              originLocation.Latitude, originLocation.Longitude, 0);
+  const Vector3 userToOrigin =
+      _sceneManager->GetSceneRootGlobalRotation() * Vector3(-originToUser.East, 0, -originToUser.North);
+  const Vector3 newRootPosition = _camera->Position() + userToOrigin;
+  if (_trackingWatch->IsTrackingLost())
+    MoveCameraAlongGround(_sceneManager->GetSceneRootPosition() - newRootPosition);
   else
-    _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
+    _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(newRootPosition); });
 
   constexpr double TOLERANCE_METERS = 0.1;
-  const GeoCoordinate expected = currentUserGeoCoordinate.IgnoreAltitude();
-  const GeoCoordinate calculated = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expected, calculated,
-                       expected.Equals(calculated, TOLERANCE_METERS));
-  _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", target.x, target.z);
+  const GeoCoordinate expectedLocation = currentUserGeoCoordinate.IgnoreAltitude();
+  const GeoCoordinate calculatedLocation = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  _log->LogTraceFormat("Current user location from source {0}, calculated {1}, is equal {2}", expectedLocation,
+                       calculatedLocation, expectedLocation.Equals(calculatedLocation, TOLERANCE_METERS));
+  _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", newRootPosition.x, newRootPosition.z);
 }
 
 // Moves the camera horizontally by this vector, and keeps the camera's height above the ground.
-void PositionCorrector::ShiftCamera(const Vector3& shift) {
-  const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
+void PositionCorrector::MoveCameraAlongGround(const Vector3& shift) {
+  const float heightAboveGround = _sceneManager->HeightAboveTerrain(_camera->Position());
   _trackingWatch->ShiftCamera({shift.x, 0, shift.z});
-  _trackingWatch->ShiftCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
+  _trackingWatch->ShiftCamera(UP * (heightAboveGround - _sceneManager->HeightAboveTerrain(_camera->Position())));
 }
 
 }  // namespace plom

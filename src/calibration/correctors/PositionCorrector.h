@@ -11,9 +11,11 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  Event<> PositionMeasured;  // raised for each fix to whose position the scene or the camera can be moved
+  // Raised when a correction is due, even if the fix changes nothing. While tracking works, not raised if the user is
+  // too far away to move the scene.
+  Event<> PositionMeasured;
   Event<> BeforeStartCorrection;
-  Event<> PositionCorrected;                                          // also raised after ReloadSceneRequested
+  Event<> PositionCorrected;                                          // also raised if the scene must be reloaded
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene
 
   // Ignores errors below 4 cm if the user stands still, and below 10 cm otherwise.
@@ -21,7 +23,7 @@ class PositionCorrector : public GnssCorrector {
 
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);
-  void ShiftCamera(const Vector3& shift);
+  void MoveCameraAlongGround(const Vector3& shift);
 };
 
 }  // namespace plom

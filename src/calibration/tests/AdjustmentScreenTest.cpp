@@ -6,98 +6,100 @@ namespace {
 
 class AdjustmentScreenTest : public CalibrationTest {
  protected:
-  void OpenMenu(MeasurementSystem system = MeasurementSystem::Metric) {
+  void OpenAdjustmentScreen(MeasurementSystem system = MeasurementSystem::Metric) {
     Screen = Instantiate(BuildAdjustmentCalibrationScreen, "Adjustment");
     Menu = Screen->Get<AdjustmentCalibrationMenuController>();
-    Menu->Initialize({.HeightValue = 170,
-                      .DirectionValue = -40,
+    Menu->Initialize({.CameraHeightCentimetres = 170,
+                      .SceneRotationDegrees = -40,
                       .VerticalDriftResolver = [this] { return Drift; },
-                      .MeasureHeight = [this] { return Measured; },
+                      .MeasurePhoneHeight = [this] { return MeasuredHeight; },
                       .MeasurementSystem = system});
-    const auto report = [this](const char* what) {
-      return [this, what](float change) { Reported.push_back(Format("{0} {1:F1}", what, change)); };
+    const auto createEventReporter = [this](const char* eventName) {
+      return [this, eventName](float change) { ReportedEvents.push_back(Format("{0} {1:F1}", eventName, change)); };
     };
-    Menu->OnHeightAdjustmentDone.AddListener(&*Owner, report("height"));
-    Menu->OnRotationAdjustmentDone.AddListener(&*Owner, report("direction"));
-    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, report("measured"));
-    Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& offset) { Moved += offset; });
-    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner, [this] { Reported.emplace_back("close"); });
-    Menu->OnConfirmed.AddListener(&*Owner, [this] { Reported.emplace_back("confirmed"); });
+    Menu->OnHeightAdjustmentDone.AddListener(&*RoutineHost, createEventReporter("height"));
+    Menu->OnRotationAdjustmentDone.AddListener(&*RoutineHost, createEventReporter("direction"));
+    Menu->OnAutoHeightButtonDoneEvent.AddListener(&*RoutineHost, createEventReporter("measured"));
+    Menu->OnPositionAdjustmentDone.AddListener(&*RoutineHost,
+                                               [this](const Vector3& offset) { TotalSceneMovement += offset; });
+    Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*RoutineHost,
+                                                              [this] { ReportedEvents.emplace_back("close"); });
+    Menu->OnConfirmed.AddListener(&*RoutineHost, [this] { ReportedEvents.emplace_back("confirmed"); });
     Rig.RunFrames(3);
   }
 
   Ref<AdjustmentCalibrationMenuController> Menu;
   float Drift = 0;
-  std::optional<float> Measured;
-  std::vector<std::string> Reported;
-  Vector3 Moved{0};
+  std::optional<float> MeasuredHeight;
+  std::vector<std::string> ReportedEvents;
+  Vector3 TotalSceneMovement{0};
 };
 
 TEST_F(AdjustmentScreenTest, ReportsChangesOfHeightAndDirection) {
-  OpenMenu();
-  EXPECT_TRUE(Reported.empty());
+  OpenAdjustmentScreen();
+  EXPECT_TRUE(ReportedEvents.empty());
   EXPECT_EQ(Menu->HeightLabel->Text(), "170CM");
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
   Menu->HeightSliderController->SetSliderValue(180);
   Menu->DirectionSliderController->SetSliderValue(-42.5f);
-  Measured = 1.5f;
+  MeasuredHeight = 1.5f;
   Menu->OnAutoHeightAdjustButtonClicked();
   EXPECT_EQ(Menu->HeightLabel->Text(), "150CM");
   Menu->HeightSliderController->SetSliderValue(151);
-  Measured.reset();  // the ground is not found: the height stays as it was set
+  MeasuredHeight.reset();  // the ground is not found, so the user's stored height is used
   Location->SetUserHeight(1.6f);
   Menu->OnAutoHeightAdjustButtonClicked();
-  EXPECT_EQ(Reported,
+  EXPECT_EQ(ReportedEvents,
             (std::vector<std::string>{"height 10.0", "direction -2.5", "measured 1.5", "height 1.0", "measured 1.6"}));
   EXPECT_EQ(Toasts->Texts.size(), 2u);
   EXPECT_NE(Toasts->Texts.front(), Toasts->Texts.back());
 }
 
 TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   for (int i = 0; i < 4; ++i) {
     Wait(6);
     Drag({200, 500}, {225, 550});
   }
-  EXPECT_TRUE(Reported.empty());
-  EXPECT_TRUE(NearlyEqual(Moved, {0.4f, 0, 0.8f})) << Moved.x << " " << Moved.z;
+  EXPECT_TRUE(ReportedEvents.empty());
+  EXPECT_TRUE(NearlyEqual(TotalSceneMovement, {0.4f, 0, 0.8f})) << TotalSceneMovement.x << " " << TotalSceneMovement.z;
   Wait(9);
-  EXPECT_EQ(Reported.at(0), "close");
+  EXPECT_EQ(ReportedEvents.at(0), "close");
 }
 
 // A drag by a quarter of a millimetre moves the scene by one centimetre. A tap must not move it.
 TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
-  OpenMenu();
+  OpenAdjustmentScreen();
   LayOutNow(*Screen);
-  const Vector2 scale = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
-  const auto touch = [&](double secondsBefore, double secondsAfter) {
-    Moved = Vector3(0);
-    Reported.clear();
-    for (const Vector2& start : {Vector2(200, 500), scale}) {
-      const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
-      Rig.Press(start);
-      Wait(secondsBefore);
-      Rig.MoveTo(beside);
-      Wait(secondsAfter);
-      Rig.Lift(beside);
+  const Vector2 sliderCentre = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
+  const auto dragOneMillimetre = [&](double secondsBeforeMove, double secondsAfterMove) {
+    TotalSceneMovement = Vector3(0);
+    ReportedEvents.clear();
+    for (const Vector2& dragStart : {Vector2(200, 500), sliderCentre}) {
+      const Vector2 dragEnd = dragStart + Vector2(PixelsPerMillimetre(), 0);
+      Rig.Press(dragStart);
+      Wait(secondsBeforeMove);
+      Rig.MoveTo(dragEnd);
+      Wait(secondsAfterMove);
+      Rig.Release(dragEnd);
     }
   };
-  touch(0.1, 0);
-  EXPECT_EQ(Moved, Vector3(0));
-  EXPECT_TRUE(Reported.empty());
-  for (const auto& [secondsBefore, secondsAfter] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
-    touch(secondsBefore, secondsAfter);
-    EXPECT_NEAR(Moved.x, 0.04f, 1e-3f) << secondsBefore;
-    EXPECT_EQ(Reported.size(), 1u) << secondsBefore;
+  dragOneMillimetre(0.1, 0);
+  EXPECT_EQ(TotalSceneMovement, Vector3(0));
+  EXPECT_TRUE(ReportedEvents.empty());
+  for (const auto& [secondsBeforeMove, secondsAfterMove] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
+    dragOneMillimetre(secondsBeforeMove, secondsAfterMove);
+    EXPECT_NEAR(TotalSceneMovement.x, 0.04f, 1e-3f) << secondsBeforeMove;
+    EXPECT_EQ(ReportedEvents.size(), 1u) << secondsBeforeMove;
   }
 }
 
 // While tracking is lost, the scene moves with the user. A correction would be wrong later, so it is ignored.
-TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
-  OpenMenu();
+TEST_F(AdjustmentScreenTest, IgnoresUserCorrectionsWhileTrackingIsLost) {
+  OpenAdjustmentScreen();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Wait(0.2);
-  Measured = 1.5f;
+  MeasuredHeight = 1.5f;
   const std::vector<std::function<void()>> corrections{
       [&] { Menu->HeightSliderController->SetSliderValue(180); },
       [&] { Menu->DirectionSliderController->SetSliderValue(20); },
@@ -107,15 +109,16 @@ TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
       [&] { Menu->OnAutoHeightAdjustButtonClicked(); },
       [&] { Menu->OnFixVerticalDriftButtonClicked(); },
   };
-  Menu->OnFixVerticalDriftRequested.AddListener(&*Owner, [this] { Reported.emplace_back("drift corrected"); });
-  for (const auto& correct : corrections) {
+  Menu->OnFixVerticalDriftRequested.AddListener(&*RoutineHost,
+                                                [this] { ReportedEvents.emplace_back("drift corrected"); });
+  for (const auto& correction : corrections) {
     Toasts->Texts.clear();
-    correct();
+    correction();
     ASSERT_FALSE(Toasts->Texts.empty());
     EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
   }
-  EXPECT_TRUE(Reported.empty());
-  EXPECT_EQ(Moved, Vector3(0));
+  EXPECT_TRUE(ReportedEvents.empty());
+  EXPECT_EQ(TotalSceneMovement, Vector3(0));
   EXPECT_EQ(Menu->HeightSliderController->SliderControl->Value, 170);
   EXPECT_EQ(Menu->DirectionSliderController->SliderControl->Value, -40);
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
@@ -133,7 +136,7 @@ TEST_F(AdjustmentScreenTest, ShowsVerticalDrift) {
                                             {-1.26f, MeasurementSystem::Metric, " -1.3M", true},
                                             {0.254f, MeasurementSystem::Imperial, "+10\"", true}}) {
     Drift = test.Drift;
-    OpenMenu(test.System);
+    OpenAdjustmentScreen(test.System);
     Wait(0.2);
     EXPECT_EQ(Menu->VerticalDriftValueLabel->Text(), test.Text);
     EXPECT_EQ(Menu->DriftScaleController->FixElevationButton->IsActiveSelf(), test.IsCorrectionOffered) << test.Text;

@@ -14,32 +14,35 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
   canvas->Add<Canvas>();
   SceneObject& map = AddRectangle(*canvas, "Map");
   map.Add<TransformGesture>();
-  auto& placemarks = map.Add<CalibrationPlacemarkProvider>();
-  placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &map);
-  placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &map);
-  placemarks.ScalingTransform = &map;
-  placemarks.MapPositionController =
+  auto& placemarkProvider = map.Add<CalibrationPlacemarkProvider>();
+  placemarkProvider.PointPlacemarkContainer = SceneObject::Create("Points", &map);
+  placemarkProvider.LinePlacemarksContainer = SceneObject::Create("Lines", &map);
+  placemarkProvider.ScalingTransform = &map;
+  placemarkProvider.MapPositionController =
       std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(tile).Center, 18, map.Add<RectTransformer>());
   const auto countShownPoints = [&] {
-    EXPECT_FALSE(Run(placemarks.CreatePlacemarks(tile, *Layers->Options)).IsFaulted());
-    return placemarks.PointPlacemarkContainer->Children().size();
+    EXPECT_FALSE(Run(placemarkProvider.CreatePlacemarks(tile, *Layers->Options)).IsFaulted());
+    return placemarkProvider.PointPlacemarkContainer->Children().size();
   };
   const std::size_t countBefore = countShownPoints();
   EXPECT_GT(countBefore, 0u);
   EXPECT_EQ(countShownPoints(), countBefore);
 
-  std::string layer;
-  for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
-           Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
-    if (entry.FeatureLayerName == "Manhole") layer = entry.FeatureLayerConfigurationId.Text();
+  std::string manholeLayerId;
+  for (const auto& creationTemplate : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
+           Server.SendColleagueRequest("GET", "/companies/acme/teams/north/placemarktemplates").Body))
+    if (creationTemplate.FeatureLayerName == "Manhole")
+      manholeLayerId = creationTemplate.FeatureLayerConfigurationId.Text();
   constexpr int MANHOLE_COUNT = 1200;
   const GeoCoordinate &from = tile.SouthWest(), &to = tile.NorthEast();
   for (int i = 1; i <= MANHOLE_COUNT; ++i) {
-    const double across = static_cast<double>(i % 35 + 1) / 37, up = static_cast<double>(i) / (MANHOLE_COUNT + 1);
-    const NewPosition place{std::lerp(from.Latitude, to.Latitude, up), std::lerp(from.Longitude, to.Longitude, across),
-                            0};
-    Server.Ask("POST", "/companies/acme/teams/north/sources/sewer/layer/" + layer + "/placemarks",
-               ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(place), {}}));
+    const double eastShare = static_cast<double>(i % 35 + 1) / 37,
+                 northShare = static_cast<double>(i) / (MANHOLE_COUNT + 1);
+    const NewPosition manholeLocation{std::lerp(from.Latitude, to.Latitude, northShare),
+                                      std::lerp(from.Longitude, to.Longitude, eastShare), 0};
+    Server.SendColleagueRequest("POST",
+                                "/companies/acme/teams/north/sources/sewer/layer/" + manholeLayerId + "/placemarks",
+                                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(manholeLocation), {}}));
   }
   EXPECT_EQ(countShownPoints(), countBefore + MANHOLE_COUNT);
 }

@@ -9,36 +9,37 @@
 namespace plom {
 
 struct OptionsInMemory : IApplicationOptionsStore {
-  std::optional<ApplicationOptionsDto> Saved;
-  void Save(const ApplicationOptionsDto& options) override { Saved = options; }
-  std::optional<ApplicationOptionsDto> Load() override { return Saved; }
+  std::optional<ApplicationOptionsDto> SavedOptions;
+  void Save(const ApplicationOptionsDto& options) override { SavedOptions = options; }
+  std::optional<ApplicationOptionsDto> Load() override { return SavedOptions; }
 };
 
 class CalibrationTest : public SiteTest {
  protected:
   CalibrationTest() {
     Run(Options->LoadOptions());
-    Accuracy = &Owner->Object().Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // stores what the tests set, but measures nothing
+    Accuracy = &RoutineHost->Object().Add<PositionAccuracyManager>();
+    Accuracy->SetEnabled(false);  // the tests set the accuracy, so it must not be measured
   }
 
-  void Open(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
-            bool isFirst = true) {
+  void OpenCalibration(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
+                       bool isFirstCalibration = true) {
     ApplicationOptionsViewModel options = Options->GetOptions();
     options.GnssMode = Gnss->Mode = mode;
     options.DirectionCalibration = method;
     Options->UpdateOptions(options);
     Screen = Instantiate(BuildCalibrationScreen, "Calibration");
     Manager = Screen->Get<MobileCalibrationManager>();
-    Manager->Init({.TimeMachine = Machine,
+    Manager->Init({.TimeMachine = PoseHistory,
                    .AntennaOffsetDetector = Antenna,
                    .ApplicationOptionsManager = Options,
                    .DebugState = std::make_shared<DebugState>()});
-    Manager->OnCalibrationFinished.AddListener(&*Owner, [this](const CalibrationResult& result) { Result = result; });
-    Manager->StartCalibration(isFirst);
+    Manager->OnCalibrationFinished.AddListener(&*RoutineHost,
+                                               [this](const CalibrationResult& result) { Result = result; });
+    Manager->StartCalibration(isFirstCalibration);
   }
   bool WaitForStep(CalibrationStep step) {
-    return Rig.RunUntil([&] { return Manager->CurrentState() == step; }, 20);
+    return Rig.RunUntil([&] { return Manager->CurrentStep() == step; }, 20);
   }
   RectTransformer& Map() const { return Manager->Controller->RectTransformer(); }
   float MapRotation() const { return Map().RotationTransform->LocalEuler().z; }

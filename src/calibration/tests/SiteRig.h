@@ -13,23 +13,23 @@ namespace plom {
 
 struct TestToasts : Component, INotificationManager {
   std::vector<std::string> Texts;
-  std::map<Guid, std::string> Permanent;
+  std::map<Guid, std::string> PermanentTexts;
   void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
   Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
     const Guid id = Guid::New();
-    Permanent[id] = text;
+    PermanentTexts[id] = text;
     return id;
   }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid& id) override { Permanent.erase(id); }
+  void HideNotification(const Guid& id) override { PermanentTexts.erase(id); }
 };
 
 // A receiver whose ReadGnssWithTimeout() takes some time.
 struct SlowReceiver : Receiver {
-  double Seconds = 0;
+  double FixDelaySeconds = 0;
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return ReadAfterDelay(this); }
   static RoutineOf<GnssData> ReadAfterDelay(SlowReceiver* receiver) {
-    co_yield plom::Seconds{receiver->Seconds};
+    co_yield plom::Seconds{receiver->FixDelaySeconds};
     co_yield receiver->ReadGnss();
   }
 };
@@ -38,10 +38,10 @@ class SiteTest : public WithOrganisation<WalkTest> {
  protected:
   explicit SiteTest(double maxClockPauseSeconds = 20) : WithOrganisation(maxClockPauseSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    SceneObject& host = Owner->Object();
+    SceneObject& host = RoutineHost->Object();
     DestroyNow(Ref<Component>(&*Gnss));
-    Slow = &host.Add<SlowReceiver>();
-    Gnss = Slow.Get();
+    SlowGnss = &host.Add<SlowReceiver>();
+    Gnss = SlowGnss.Get();
     Gnss->Mode = GnssMode::Internal;
     Compass = &host.Add<TestCompass>();
     Toasts = &host.Add<TestToasts>();
@@ -50,14 +50,16 @@ class SiteTest : public WithOrganisation<WalkTest> {
 
   SceneObject& Part(std::string_view path) const { return *Screen->FindByPath(path); }
   void Click(std::string_view path) const { Part(path).Get<Button>()->Click(); }
-  std::string PermanentNotice() const { return Toasts->Permanent.empty() ? "" : Toasts->Permanent.begin()->second; }
+  std::string PermanentNotice() const {
+    return Toasts->PermanentTexts.empty() ? "" : Toasts->PermanentTexts.begin()->second;
+  }
   void Drag(const Vector2& from, const Vector2& to) {
     Rig.Press(from);
     Rig.MoveTo(to);
-    Rig.Lift(to);
+    Rig.Release(to);
   }
 
-  Ref<SlowReceiver> Slow;
+  Ref<SlowReceiver> SlowGnss;
   Ref<TestCompass> Compass;
   Ref<TestToasts> Toasts;
   Ref<SceneObject> Screen;

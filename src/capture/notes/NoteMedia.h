@@ -10,20 +10,20 @@ namespace plom {
 
 struct NoteMedia {
   TexturePtr Preview;
-  std::string Photo;  // JPG; empty for a video
-  // Empty for a photo, and until the phone has finished the video. The destructor deletes the file.
+  std::string Photo;  // content of the JPG file; empty for a video
+  // Path of the video file, which the destructor deletes. Empty for a photo, and until the video is complete.
   std::filesystem::path VideoFile;
-  std::string Length;      // duration of the video, as a text for the user
-  bool HasFailed = false;  // true if the video could not be finished
-  std::string Address;     // URL of the uploaded file, or empty
-  GeoCoordinate Viewpoint;
-  double Heading = 0;  // degrees
+  std::string Length;           // duration of the video, as a text for the user
+  bool HasVideoFailed = false;  // true if recording or finishing the video has failed
+  std::string FileUrl;          // URL of the uploaded file, or empty
+  GeoCoordinate UserLocation;
+  double Heading = 0;  // degrees clockwise from north
 
   NoteMedia() = default;
   NoteMedia(const NoteMedia&) = delete;
   ~NoteMedia() {
-    std::error_code ignored;
-    if (!VideoFile.empty()) std::filesystem::remove(VideoFile, ignored);
+    std::error_code ignoredError;
+    if (!VideoFile.empty()) std::filesystem::remove(VideoFile, ignoredError);
   }
 
   bool IsVideo() const { return Photo.empty(); }

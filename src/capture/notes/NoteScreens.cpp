@@ -17,18 +17,18 @@ void AddPhotoScreen(Note& note, SceneObject& screen) {
   note.CapturingScreen = &AddCameraScreen(screen, "Camera");
   auto& photoButton = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
   photoButton.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
-  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // glass ring between the white ring and disc
-  border.SetSprite(DiscSprite());
-  border.IsHittable = false;
-  RectOf(border.Object()).Stretch(4, 4, 4, 4);
-  border.Object().SetAsFirstSibling();
+  auto& darkRing = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // inside the white button
+  darkRing.SetSprite(DiscSprite());
+  darkRing.IsHittable = false;
+  RectOf(darkRing.Object()).FillParent(4, 4, 4, 4);
+  darkRing.Object().SetAsFirstSibling();
 
   auto& videoButton = AddIconButton(*note.CapturingScreen, "Film", ICON_VIDEO, Background::Glass);
   const RectTransform& photoButtonRect = RectOf(photoButton.Object());
   RectOf(videoButton.Object())
-      .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
-             {photoButtonRect.Size().x / 2 + TOUCH_SIZE,
-              photoButtonRect.AnchoredPosition().y + (photoButtonRect.Size().y - TOUCH_SIZE) / 2});
+      .PlaceAtAnchor({0.5f, 0}, Vector2(TOUCH_TARGET_SIZE),
+                     {photoButtonRect.Size().x / 2 + TOUCH_TARGET_SIZE,
+                      photoButtonRect.AnchoredPosition().y + (photoButtonRect.Size().y - TOUCH_TARGET_SIZE) / 2});
   videoButton.Object().Add<TapGuard>();
   videoButton.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
   auto& closeButton = AddCloseButtonOverScene(*note.CapturingScreen);
@@ -45,48 +45,51 @@ void AddVideoScreen(Note& note, SceneObject& screen) {
 // Adds a preview of the photo or video to the form, with a button that takes a new one.
 ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float PORTRAIT_HEIGHT = 200, LANDSCAPE_HEIGHT = 110, BUTTON_WIDTH = 130;
-  SceneObject& panel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
-  const auto fitHeight = [&panel](ScreenOrientation) {  // makes the preview lower in landscape
-    RectOf(panel).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
-    RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls to the top
+  SceneObject& previewPanel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
+  // Reduces the height of the preview in landscape.
+  const auto updatePreviewHeight = [&previewPanel](ScreenOrientation) {
+    RectOf(previewPanel)
+        .SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
+    RectOf(*previewPanel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls the form to its top
   };
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fitHeight);
-  fitHeight({});
-  auto& picture = AddImage(panel, "Picture");
-  picture.SetPreserveAspect(true);
-  picture.IsHittable = false;
-  RectOf(picture.Object()).Stretch(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, updatePreviewHeight);
+  updatePreviewHeight({});
+  auto& previewImage = AddImage(previewPanel, "Picture");
+  previewImage.SetPreserveAspect(true);
+  previewImage.IsHittable = false;
+  RectOf(previewImage.Object()).FillParent(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
   auto& retakeButton =
-      AddAction(panel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
-  RectOf(retakeButton.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
+      AddActionButton(previewPanel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
+  RectOf(retakeButton.Object())
+      .PlaceAtAnchor({1, 0}, {BUTTON_WIDTH, TOUCH_TARGET_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
   retakeButton.Clicked.AddListener(&note, retake);
-  panel.SetActive(false);
-  panel.SetAsFirstSibling();
-  return picture;
+  previewPanel.SetActive(false);
+  previewPanel.SetAsFirstSibling();
+  return previewImage;
 }
 
 void AddForm(Note& note, SceneObject& screen) {
-  auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
+  auto& form = AddContentForm(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
-  form.PhotoButtonPairController->Object().SetActive(false);  // hidden: the two previews below replace this row
+  form.PhotoButtonPairController->Object().SetActive(false);  // the two previews below replace this row
   note.PhotoPreview = &AddPreview(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
   note.VideoPreview = &AddPreview(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
   note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
-  auto& duration = AddText(*note.VideoPreviewPanel, "Length", "",
-                           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(duration.Object())
-      .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
-             {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});
-  note.VideoDurationText = &duration;
+  auto& durationText = AddText(*note.VideoPreviewPanel, "Length", "",
+                               FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  RectOf(durationText.Object())
+      .PlaceAtAnchor({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_TARGET_SIZE},
+                     {-SCREEN_SPACING, TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING});
+  note.VideoDurationText = &durationText;
 
   form.Panel->CloseRequested.AddListener(&note, &Note::DismissChangesButtonPressed);
   form.SubmitButton->Clicked.AddListener(&note, &Note::SubmitButtonPressed);
-  form.AudioButtonPairController->AddButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
+  form.AudioButtonPairController->AddMediaButton->Clicked.AddListener(&note, &Note::RecordButtonPressed);
   form.AudioButtonPairController->RemoveButton->Clicked.AddListener(&note, &Note::RemoveVoiceButtonClicked);
-  ButtonPairController& link = *form.LinkedPlacemarkPreview->Pair;
-  link.AddButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
-  link.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
+  ButtonPairController& linkRow = *form.LinkedPlacemarkPreview->LinkButtonPair;
+  linkRow.AddMediaButton->Clicked.AddListener(&note, &Note::LinkReportButtonClicked);
+  linkRow.RemoveButton->Clicked.AddListener(&note, &Note::RemoveLinkButtonClicked);
 }
 
 }  // namespace
@@ -94,9 +97,9 @@ void AddForm(Note& note, SceneObject& screen) {
 void BuildReportCreation(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& background = AddImage(root, "Shield", CLEAR);  // blocks taps on the scene
-  RectOf(background.Object()).Stretch();
-  background.Object().SetAsFirstSibling();
+  auto& touchBlocker = AddImage(root, "Shield", TRANSPARENT);  // blocks taps on the scene
+  RectOf(touchBlocker.Object()).FillParent();
+  touchBlocker.Object().SetAsFirstSibling();
   auto& note = root.Add<ReportCreationController>();
   AddPhotoScreen(note, screen);
   AddVideoScreen(note, screen);

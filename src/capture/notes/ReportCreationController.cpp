@@ -18,7 +18,7 @@ namespace {
 
 constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "NotesAudio";
 constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
-constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
+constexpr const char* RECORDING_FAILED_KEY = "RealityCapture/recording_failed";
 
 void LockPortrait() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
 void AllowAllOrientations() { CurrentPhone().Screen->AllowEveryOrientation(); }
@@ -48,15 +48,15 @@ void ReportCreationController::CreateStates() {
   });
   _fsm.CreateState(ReportEditing)
       .Enter([](Note& note) {
-        note.ShowMedia();
-        note.EditingScreen().SetActive(true);
-        if (note._media.back()->HasFailed) note.RetakeVideoRequested();
+        note.ShowMediaPreview();
+        note.FormScreen().SetActive(true);
+        if (note._media.back()->HasVideoFailed) note.RetakeVideoRequested();
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
-        note.EditingScreen().SetActive(false);
+        note.FormScreen().SetActive(false);
       });
-  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSending));
+  _fsm.CreateState(SendingNote).Enter(std::mem_fn(&Note::StartSendingNote));
   _fsm.CreateState(RecordingVoice).Exit([](Note& note) { note.RecordScreen->RemoveRecordingView(); });
   _fsm.CreateState(End).Enter(std::mem_fn(&Note::FinishReporting));
   _fsm.CreateState(LinkingReport)
@@ -79,9 +79,11 @@ void ReportCreationController::AddTransitions() {
   _fsm.AddTransition(ReportEditing, Event::NoteCreated, SendingNote);
   _fsm.AddTransition(ReportEditing, Event::AddVoiceRequested, RecordingVoice,
                      std::mem_fn(&Note::RequestVoiceRecording));
-  _fsm.AddTransition(RecordingVoice, Event::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::ShowVoice));
+  _fsm.AddTransition(RecordingVoice, Event::StopAudioRecordRequested, ReportEditing,
+                     std::mem_fn(&Note::UpdateVoiceRow));
   _fsm.AddTransition(RecordingVoice, Event::Canceled, ReportEditing, std::mem_fn(&Note::ShowPermissionScreen));
-  _fsm.AddTransition(RecordingVoice, Event::CancelVoiceRecordRequested, ReportEditing, std::mem_fn(&Note::RemoveVoice));
+  _fsm.AddTransition(RecordingVoice, Event::CancelVoiceRecordRequested, ReportEditing,
+                     std::mem_fn(&Note::RemoveVoiceMessage));
   _fsm.AddTransition(SendingNote, Event::SendingDone, End);
   _fsm.AddTransition(SendingNote, Event::SendingFaulted, ReportEditing);
   _fsm.AddTransition(ReportEditing, Event::LinkReportRequested, LinkingReport);
@@ -98,7 +100,7 @@ void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _captureLocator = &Object().Add<CaptureLocator>();
   _videoRecorder = &Object().Add<SceneVideoRecorder>();
-  RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleStoppedVoice);
+  RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleVoiceRecordingEnd);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
 }
@@ -108,10 +110,10 @@ void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 void ReportCreationController::OnEveryFrame() {
   if (!_currentVideo) return;
   _captureLocator->UpdateCapturePose();
-  const double seconds = VideoSeconds();
-  VideoTimer->SetTimerValue(seconds);
+  const double videoSeconds = ElapsedVideoSeconds();
+  VideoTimer->SetTimerValue(videoSeconds);
   VideoTimer->FillCircle(1);
-  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_videoRecorder->IsRunning())
+  if (videoSeconds >= AppSettings::Instance().VideoRecordingMaxLength || !_videoRecorder->IsRunning())
     StopVideoRecordingButtonPressed();
 }
 
@@ -120,15 +122,15 @@ void ReportCreationController::OnPause(bool isPaused) {
 }
 
 void ReportCreationController::OnDestroyed() {
-  _media.clear();  // also deletes the files of the photos and videos
+  _media.clear();  // also deletes the video files
   AllowAllOrientations();
 }
 
 // ---- questions ----
 
 void ReportCreationController::AskToRemove(const char* question, void (ReportCreationController::*remove)()) {
-  EditingScreen().SetActive(false);
-  const auto showForm = [this] { EditingScreen().SetActive(true); };
+  FormScreen().SetActive(false);
+  const auto showForm = [this] { FormScreen().SetActive(true); };
   const auto removeAndShowForm = [this, remove, showForm] {
     (this->*remove)();
     showForm();
@@ -141,28 +143,29 @@ void ReportCreationController::AskToDiscard(SceneObject& screen) {
   Dialog->AskToDiscard([this] { FinishReporting(); }, [&screen] { screen.SetActive(true); });
 }
 
-void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(EditingScreen()); }
+void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(FormScreen()); }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
-  AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoice);
+  AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoiceMessage);
 }
 
 void ReportCreationController::RemoveLinkButtonClicked() {
-  AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemoveLink);
+  AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemovePlacemarkLink);
 }
 
 // ---- the camera screen ----
 
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
-  std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
-  const bool hasEarlierMedia = !_media.empty();
-  // If the note's only video has failed, the form may already have content, which would be lost.
-  const bool hasContent =
+  std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasVideoFailed; });
+  const bool hasPhotoOrVideo = !_media.empty();
+  // If the user has taken a photo or video before, returns to the form. Otherwise closes the note, which the user must
+  // confirm if the form has other content.
+  const bool hasFormContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (!hasEarlierMedia && hasContent) return AskToDiscard(*CapturingScreen);
+  if (!hasPhotoOrVideo && hasFormContent) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
-  TriggerEvent(hasEarlierMedia ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
+  TriggerEvent(hasPhotoOrVideo ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
 
 void ReportCreationController::MakePhotoButtonPressed() {
@@ -176,27 +179,27 @@ void ReportCreationController::MakePhotoButtonPressed() {
                *this);
 }
 
-void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
-  _captureLocator->StartCapture();
-  _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
+void ReportCreationController::DetermineMediaLocation(const NoteMediaPtr& media) {
+  _captureLocator->CreateCapturePose();
+  _captureLocator->LocateCapture([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
     const auto locatedMedia = weakMedia.lock();
     if (!locatedMedia) return;
-    locatedMedia->Viewpoint = estimate.Place;
+    locatedMedia->UserLocation = estimate.Position;
     locatedMedia->Heading = heading;
   });
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
   const auto photo = std::make_shared<NoteMedia>();
-  note->LocateMedia(photo);
-  ScreenshotCreator screen;
-  co_yield screen.MakeScreenshot();
-  photo->Preview = screen.Screenshot;
-  photo->Photo = std::move(screen.ScreenshotData);
+  note->DetermineMediaLocation(photo);
+  ScreenshotCreator screenshotCreator;
+  co_yield screenshotCreator.MakeScreenshot();
+  photo->Preview = screenshotCreator.Screenshot;
+  photo->Photo = std::move(screenshotCreator.ScreenshotData);
   note->_media = {photo};
 }
 
-void ReportCreationController::ShowMedia() {
+void ReportCreationController::ShowMediaPreview() {
   const NoteMedia& media = *_media.back();
   const bool isVideo = media.IsVideo();
   (isVideo ? VideoPreview : PhotoPreview)->SetTexture(media.Preview);
@@ -220,80 +223,83 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   const auto video = std::make_shared<NoteMedia>();
   try {
     note->_videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
-    note->LocateMedia(video);
+    note->DetermineMediaLocation(video);
   } catch (...) {
     note->_log->LogException(std::current_exception());
-    NotifyUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
     note->RetakeVideoRequested();
     co_return;
   }
-  note->_videoStartSeconds = CurrentClock().FrameSeconds();
+  note->_videoStartedAt = CurrentClock().FrameStartedAt();
   note->_currentVideo = video;
-  RoutineOf<Image> screenshot = CaptureScreenshot();  // taken before the widgets cover the image
+  RoutineOf<Image> screenshot = CaptureScreenshot();  // the preview; taken before the widgets for videos appear
   co_yield screenshot;
-  video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.Current()));
+  video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.LastValue()));
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStartSeconds; }
+double ReportCreationController::ElapsedVideoSeconds() const {
+  return CurrentClock().FrameStartedAt() - _videoStartedAt;
+}
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
   if (!_currentVideo) return;
-  VideoTimer->SetTimerValue(VideoSeconds());
+  VideoTimer->SetTimerValue(ElapsedVideoSeconds());
   _currentVideo->Length = VideoTimer->TimerText->Text();
   _media.push_back(std::exchange(_currentVideo, nullptr));
-  const auto handleFinish = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
-                                const std::filesystem::path& file, const std::string& failure) {
+  const auto handleFinishedRecording = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
+                                           const std::filesystem::path& file, const std::string& failure) {
     const NoteMediaPtr video = weakVideo.lock();
-    NoteMedia discarded;  // destroyed at the end, which deletes the video's file
-    (video ? *video : discarded).VideoFile = file;
+    NoteMedia discardedVideo;  // deletes the file if the note no longer has this video
+    (video ? *video : discardedVideo).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
-  _videoRecorder->Finish(handleFinish);
+  _videoRecorder->Finish(handleFinishedRecording);
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
-// Called when a video's file is complete or has failed. If the latest video has failed, the camera screen opens again:
-// at once if the form is open, else when the user returns to the form.
+// Called when a video is complete or has failed. A complete video replaces all earlier photos and videos. If the latest
+// video has failed, the camera screen opens again: at once if the form is open, else when the user returns to the form.
 void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure) {
-  const auto position = std::ranges::find(_media, video);
-  if (failure.empty()) return void(_media.erase(_media.begin(), position));
+  const auto videoIterator = std::ranges::find(_media, video);
+  if (failure.empty()) return void(_media.erase(_media.begin(), videoIterator));
   _log->LogError(failure);
-  video->HasFailed = true;
+  video->HasVideoFailed = true;
   if (video != _media.back()) return;
-  NotifyUser(NotificationType::Error, RECORDING_FAILED);
+  NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
 }
 
 // ---- the voice message ----
 
 void ReportCreationController::RequestVoiceRecording() {
-  _keepsVoiceMessage = true;
+  _shouldKeepVoiceMessage = true;
   RecordScreen->CheckVoicePermissions();
 }
 
 void ReportCreationController::CancelRecordingVoice() {
-  _keepsVoiceMessage = false;
+  _shouldKeepVoiceMessage = false;
   RecordScreen->StopRecording();
 }
 
-void ReportCreationController::HandleStoppedVoice() {
-  TriggerEvent(_keepsVoiceMessage ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
+void ReportCreationController::HandleVoiceRecordingEnd() {
+  TriggerEvent(_shouldKeepVoiceMessage ? ReportEvent::StopAudioRecordRequested
+                                       : ReportEvent::CancelVoiceRecordRequested);
 }
 
-void ReportCreationController::ShowVoice() {
-  const auto& clip = RecordScreen->RecordedAudioClip;
-  CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
+void ReportCreationController::UpdateVoiceRow() {
+  const auto& voiceClip = RecordScreen->RecordedAudioClip;
+  CommentScreen->ShowVoiceMessage(voiceClip ? std::optional(voiceClip->DurationSeconds()) : std::nullopt);
 }
 
-void ReportCreationController::RemoveVoice() {
+void ReportCreationController::RemoveVoiceMessage() {
   RecordScreen->RemoveVoiceRecord();
   CommentScreen->ShowVoiceMessage(std::nullopt);
 }
 
 void ReportCreationController::ShowPermissionScreen() {
-  RemoveVoice();
-  RecordScreen->ShowPermissionScreen(EditingScreen());
+  RemoveVoiceMessage();
+  RecordScreen->ShowPermissionScreen(FormScreen());
 }
 
 // ---- the link ----
@@ -304,77 +310,79 @@ void ReportCreationController::ObjectSelected(const PlacemarkPtr& placemark) {
   TriggerEvent(ReportEvent::ReportLinked);
 }
 
-void ReportCreationController::RemoveLink() {
+void ReportCreationController::RemovePlacemarkLink() {
   _linkedPlacemark = nullptr;
   CommentScreen->LinkedPlacemarkPreview->Hide();
 }
 
 // ---- sending ----
 
-void ReportCreationController::StartSending() {
-  _sending.Send({.Begin = [this] { return Send(this); },
+void ReportCreationController::StartSendingNote() {
+  _sending.Send({.SendRequests = [this] { return Send(this); },
                  .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
                  .ReopenForm = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
-                 .WaitsForResponse = true});
+                 .WaitsWithoutTimeout = true});
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {
-  const Routine waiting = note->_sending.WithCancelButton(WaitForVideo(note));
+  const Routine waiting = note->_sending.RunWithCancelButton(WaitForFinishedVideo(note));
   co_yield waiting;
-  const Routine sending = note->_sending.ReportOutcomeOf(
+  const Routine sending = note->_sending.RunAndReportOutcome(
       SendMediaAndNote(note), "SystemMessages/successfully_to_send_report", "SystemMessages/failed_to_send_report");
   co_yield sending;
 }
 
-// Waits until the video is complete. Throws if the video has failed. HandleFinishedVideo() tells the user about it.
-Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
+// Waits until the note's video is complete. Throws if the video has failed. HandleFinishedVideo() has then already
+// shown a message.
+Routine ReportCreationController::WaitForFinishedVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
-  const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
-  co_yield ended;
-  if (media.HasFailed) throw std::runtime_error("The video of the note could not be finished.");
+  const Until untilVideoEnds{[&media] { return media.IsComplete() || media.HasVideoFailed; }};
+  co_yield untilVideoEnds;
+  if (media.HasVideoFailed) throw std::runtime_error("The video of the note could not be finished.");
 }
 
 Routine ReportCreationController::SendMediaAndNote(ReportCreationController* note) {
-  const std::string server = AppSettings::Instance().BackendServerUrl;
-  const CompaniesApiClient client(server, SessionProperties());
+  const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
+  const CompaniesApiClient client(serverUrl, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note noteData{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
-                                    .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
-                                    .LinkedObject = note->_linkedPlacemark};
+  CompaniesApiClient::Note noteRequest{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
+                                       .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
+                                       .LinkedObject = note->_linkedPlacemark};
 
-  const Routine upload = note->_sending.WithCancelButton(UploadMedia(note));
+  const Routine upload = note->_sending.RunWithCancelButton(UploadMedia(note));
   co_yield upload;
   const NoteMedia& media = *note->_media.back();
-  noteData.Latitude = media.Viewpoint.Latitude;  // the position may have been corrected during the upload
-  noteData.Longitude = media.Viewpoint.Longitude;
-  noteData.Azimuth = media.Heading;
-  (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.Address;
-  noteData.VoiceRecordingUrl = note->RecordScreen->Address;
-  co_yield client.CreateNote(company->Slug, company->TeamSlug, noteData);
+  noteRequest.Latitude = media.UserLocation.Latitude;  // the position may have been corrected during the upload
+  noteRequest.Longitude = media.UserLocation.Longitude;
+  noteRequest.Azimuth = media.Heading;
+  (media.IsVideo() ? noteRequest.VideoRecord : noteRequest.ScreenshotUrl) = media.FileUrl;
+  noteRequest.VoiceRecordingUrl = note->RecordScreen->FileUrl;
+  co_yield client.CreateNote(company->Slug, company->TeamSlug, noteRequest);
 }
 
 // Uploads the note's files, except those that an earlier attempt has already uploaded.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   NoteMedia& media = *note->_media.back();
-  if (media.Address.empty() && !media.IsVideo()) {
+  if (media.FileUrl.empty() && !media.IsVideo()) {
     const auto upload = AsTask(UploadPhoto(client, media.Photo, IMAGE_MEDIA_TYPE));
     co_yield upload.Run();
-    media.Address = upload.Result();
-  } else if (media.Address.empty()) {
+    media.FileUrl = upload.Result();
+  } else if (media.FileUrl.empty()) {
     const auto readJob = RunJob([file = media.VideoFile] { return ReadFile(file); });
     co_yield Operation(readJob);
     note->_log->LogInfoFormat(" Data bytes length: {0}", readJob->Result().size());
     const auto upload = AsTask(client.UploadFile(media.VideoFile.filename().string(), readJob->Result(),
                                                  VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
     co_yield upload.Run();
-    media.Address = upload.Result();
+    media.FileUrl = upload.Result();
   }
-  if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->Address.empty()) {
-    const VoiceRecordController& voice = *note->RecordScreen;
-    const auto upload = AsTask(UploadVoice(client, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
+  if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->FileUrl.empty()) {
+    const VoiceRecordController& voiceRecorder = *note->RecordScreen;
+    const auto upload =
+        AsTask(UploadVoice(client, *voiceRecorder.RecordedAudioClip, voiceRecorder.ClipFileName, AUDIO_MEDIA_TYPE));
     co_yield upload.Run();
-    note->RecordScreen->Address = upload.Result();
+    note->RecordScreen->FileUrl = upload.Result();
   }
 }
 

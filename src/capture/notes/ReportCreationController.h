@@ -78,11 +78,11 @@ class ReportCreationController : public Component {
   void CancelRecordingVoice();
   void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
   void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
-  void CancelButtonPressed();  // closes the camera screen or the link screen
-  void DismissChangesButtonPressed();
+  void CancelButtonPressed();          // handles Close on the camera screen and Cancel on the link screen
+  void DismissChangesButtonPressed();  // asks the user whether to discard the note
   void RemoveVoiceButtonClicked();
   void RemoveLinkButtonClicked();
-  void ObjectSelected(const PlacemarkPtr& placemark);
+  void ObjectSelected(const PlacemarkPtr& placemark);  // links the placemark to the note
 
   ReportState State() const { return _fsm.GetCurrentState(); }
 
@@ -98,39 +98,40 @@ class ReportCreationController : public Component {
   void AddTransitions();
   void FinishReporting() { ReportingFinished.Invoke(); }
 
-  SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // hides the form until answered
+  SceneObject& FormScreen() const { return CommentScreen->Object(); }
+  // Both functions hide the current screen while they ask the user for a confirmation.
+  void AskToRemove(const char* question, void (ReportCreationController::*remove)());
   void AskToDiscard(SceneObject& screen);
 
-  void ShowMedia();
-  void LocateMedia(const NoteMediaPtr& media);
+  void ShowMediaPreview();
+  void DetermineMediaLocation(const NoteMediaPtr& media);
   static Routine TakePhoto(ReportCreationController* note);
 
   static Routine StartVideo(ReportCreationController* note);
-  double VideoSeconds() const;
+  double ElapsedVideoSeconds() const;
   void HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure);
 
   void RequestVoiceRecording();
-  void HandleStoppedVoice();
-  void ShowVoice();
-  void RemoveVoice();
+  void HandleVoiceRecordingEnd();
+  void UpdateVoiceRow();
+  void RemoveVoiceMessage();
   void ShowPermissionScreen();
-  void RemoveLink();
+  void RemovePlacemarkLink();
 
-  void StartSending();
+  void StartSendingNote();
   static Routine Send(ReportCreationController* note);
-  static Routine WaitForVideo(ReportCreationController* note);
+  static Routine WaitForFinishedVideo(ReportCreationController* note);
   static Routine SendMediaAndNote(ReportCreationController* note);
   static Routine UploadMedia(ReportCreationController* note);
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until it is complete
+  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until a later one is complete
   Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
-  double _videoStartSeconds = 0;
-  bool _keepsVoiceMessage = false;
+  double _videoStartedAt = 0;
+  bool _shouldKeepVoiceMessage = false;  // set when a recording is requested, cleared if the user cancels it
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};
 };

@@ -14,46 +14,46 @@ namespace {
 struct CubeSide {
   plom::Face Face;
   double Heading, Pitch;
-  CubeFace Cube;
+  CubeFace TextureFace;
 };
 // The six pictures, in the order in which they are requested.
-constexpr std::array<CubeSide, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
-                                         {Face::Right, 90, 0, CubeFace::PositiveX},
-                                         {Face::Back, 180, 0, CubeFace::NegativeZ},
-                                         {Face::Left, 270, 0, CubeFace::NegativeX},
-                                         {Face::Up, 0, 90, CubeFace::NegativeY},
-                                         {Face::Down, 0, -90, CubeFace::PositiveY}}};
+constexpr std::array<CubeSide, 6> CUBE_SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
+                                              {Face::Right, 90, 0, CubeFace::PositiveX},
+                                              {Face::Back, 180, 0, CubeFace::NegativeZ},
+                                              {Face::Left, 270, 0, CubeFace::NegativeX},
+                                              {Face::Up, 0, 90, CubeFace::NegativeY},
+                                              {Face::Down, 0, -90, CubeFace::PositiveY}}};
 
-RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> request) {
-  const auto download = AsTask(std::move(request));
-  co_yield download.Run();
-  const auto decodeJob = RunJob([bytes = download.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
+RoutineOf<std::shared_ptr<Image>> DownloadImage(RoutineOf<std::string> request) {
+  const auto bytesTask = AsTask(std::move(request));
+  co_yield bytesTask.Run();
+  const auto decodeJob = RunJob([bytes = bytesTask.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
   co_yield Operation(decodeJob);
   co_yield std::shared_ptr<Image>(decodeJob->Result());
 }
 
-Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
-                     GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
-  std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
-  RetryPause pause(RetryPause::SEARCH_SECONDS);
+Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int facePixels,
+                     GeoCoordinate location, double azimuth, std::shared_ptr<void> loaderToken) {
+  std::array<std::shared_ptr<Image>, CUBE_SIDES.size()> pictures;
+  RetryPause retryPause(RetryPause::SEARCH_PAUSE_SECONDS);
   bool isUserNotified = false;
-  for (std::size_t i = 0; i < SIDES.size();) {
-    const auto download =
-        AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
-                                            CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
-    co_yield download.Run();
-    if (download.IsFaulted() && !IsRefused(download.Exception())) {
-      loadingSign = nullptr;
+  for (std::size_t i = 0; i < CUBE_SIDES.size();) {
+    const auto pictureTask =
+        AsTask(provider->GetStreetViewImage(location, facePixels, facePixels, azimuth + CUBE_SIDES[i].Heading,
+                                            CUBE_SIDES[i].Pitch, CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
+    co_yield pictureTask.Run();
+    if (pictureTask.IsFaulted() && !IsRequestRefused(pictureTask.Exception())) {
+      loaderToken = nullptr;
       if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
-      co_yield pause.Wait();
+      co_yield retryPause.Wait();
       continue;
     }
-    pictures[i++] = download.Result();
-    pause.Reset();
+    pictures[i++] = pictureTask.Result();
+    retryPause.Reset();
   }
-  const TexturePtr cube = Texture::Cube(size);
-  for (std::size_t i = 0; i < SIDES.size(); ++i) cube->SetFace(SIDES[i].Cube, *pictures[i]);
-  material->SetTexture("_Cube", cube);
+  const TexturePtr cubeTexture = Texture::CreateCube(facePixels);
+  for (std::size_t i = 0; i < CUBE_SIDES.size(); ++i) cubeTexture->SetFace(CUBE_SIDES[i].TextureFace, *pictures[i]);
+  material->SetTexture("_Cube", cubeTexture);
 }
 
 }  // namespace
@@ -68,7 +68,7 @@ GoogleStreetViewProvider::GoogleStreetViewProvider(const std::string& googleApiK
 RoutineOf<std::shared_ptr<Image>> GoogleStreetViewProvider::GetStreetViewImage(GeoCoordinate location, int width,
                                                                                int height, double heading, double pitch,
                                                                                double fov) const {
-  return Download(
+  return DownloadImage(
       _client->GetStreetViewImagery(location.Latitude, location.Longitude, width, height, heading, pitch, fov));
 }
 
@@ -82,18 +82,18 @@ CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const I
 }
 
 Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
-                                                                   std::shared_ptr<void> loadingSign) const {
-  return LoadPanorama(_streetViewProvider, _panoramaMaterial, _textureSize, location, azimuth, std::move(loadingSign));
+                                                                   std::shared_ptr<void> loaderToken) const {
+  return LoadPanorama(_streetViewProvider, _panoramaMaterial, _textureSize, location, azimuth, std::move(loaderToken));
 }
 
 void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }
 
 void BuildPanorama(SceneObject& root) {
-  constexpr float CUBE_SIZE = 400;  // metres; larger than everything that is drawn in the scene
+  constexpr float CUBE_SIZE = 400;  // metres
   root.Add<PanoramicViewController>();
-  auto& cube = root.Add<MeshRenderer>();
-  cube.SetSharedMesh(CubeMesh());
-  cube.SetSharedMaterial(std::make_shared<Material>("Panorama"));
+  auto& cubeRenderer = root.Add<MeshRenderer>();
+  cubeRenderer.SetSharedMesh(CubeMesh());
+  cubeRenderer.SetSharedMaterial(std::make_shared<Material>("Panorama"));
   root.SetLocalScale(Vector3(CUBE_SIZE));
 }
 

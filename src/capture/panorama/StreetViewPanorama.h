@@ -40,12 +40,14 @@ class CubemapStreetViewVisualizer {
   CubemapStreetViewVisualizer(std::shared_ptr<const IStreetViewProvider> streetViewProvider,
                               MaterialPtr cubemapStreetViewMaterial, int texturesSize);
 
-  // Loads the pictures and sets them as the texture "_Cube" of the material. The front face is the view in the
-  // direction of the azimuth. If a request fails, the user gets a message, and the routine retries. If the server
-  // refuses a picture, the routine throws, and the material does not change. loadingSign is released after the first
-  // failure or at the end. This object may be destroyed before the routine has finished.
+  // Loads the pictures and sets them as the texture "_Cube" of the material. The picture on the front face shows the
+  // view in the direction `azimuth`.
+  // - If a request fails, the user gets one message, and the routine retries.
+  // - If the server refuses a picture, the routine throws, and the material does not change.
+  // loaderToken is released after the first failure or at the end. The visualizer may be destroyed before the routine
+  // has finished.
   Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
-                                        std::shared_ptr<void> loadingSign = nullptr) const;
+                                        std::shared_ptr<void> loaderToken = nullptr) const;
 
  private:
   std::shared_ptr<const IStreetViewProvider> _streetViewProvider;

@@ -1,4 +1,5 @@
-// The widgets over the pictures of a street: two buttons, and a slider for the height of the camera.
+// The widgets over the pictures of a street: two buttons, a hint that the pictures may be old, and a slider for the
+// height of the camera.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -26,11 +27,12 @@ class StreetViewHeightAdjustmentController : public Component {
   Ref<TextGraphic> HeightLabel;
   FloatEvent OnHeightAdjustmentDone;  // argument: the change of the height in centimetres
 
+  // heightValue is the height of the camera in centimetres.
   void Initialize(float heightValue, MeasurementSystem measurementSystem);
 
  private:
   void SliderValueChanged(float height);
-  void ShowHeight(float height);
+  void DisplayCameraHeight(float height);
 
   float _currentHeight = 0;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;

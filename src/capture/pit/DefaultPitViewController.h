@@ -1,5 +1,5 @@
-// Draws the virtual pit, through which the user sees pipes below the ground. Its size and place are in
-// ScenePit::Configuration. It always shows the same side to the user. Lines on its walls show the depth.
+// Draws the virtual pit, through which the user sees pipes below the ground. The pit's size and position are in
+// ScenePit::Configuration. When the user walks round the pit, it turns, so that the user always sees the same side.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -12,52 +12,54 @@ class DefaultPitViewController : public Component {
  public:
   MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
 
-  // Objects above the ground are visible in the pit up to this fraction of its depth. With 0, the user sees only what
-  // is visible through the opening.
+  // Sets a limit for the objects that are drawn above the pit: their greatest height above the ground, as a fraction of
+  // the pit's depth. With 0, the user sees into the pit only through its opening, otherwise also through the ground in
+  // front of it.
   static void SetCylinderHeightOffset(float fraction);
 
   void OnCreated() override;
   void OnEveryFrame() override;
 
  protected:
-  virtual void InitPitView() {}
-  virtual void UpdatePitView() {}
+  virtual void SetUpShaders() {}
+  virtual void UpdateGridTextures() {}  // called in each frame
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Draws the grid on the wall so that each repeat is a metre or a foot high, counted from the upper edge.
-  void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
+  // Covers the wall with a grid texture that shows the depth: the texture repeats every metre or foot, counted from the
+  // upper edge.
+  void ApplyGridTexture(MeshRenderer& wall, const TexturePtr& gridTexture) const;
 
  private:
   void ApplyConfiguration();
   Ref<ScenePit> _pit;
 };
 
-// A cylinder in the ground, visible from outside, as if the ground were transparent. The front wall has only dots, so
+// A cylinder in the ground, visible from outside, as if the ground were transparent. The outer wall has only dots, so
 // that the user can see the inner wall through it.
 class CylinderPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float HEIGHT_OFFSET = 0.5f;
-  Ref<MeshRenderer> BackwardCylinder, ForwardCylinder;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0.5f;  // see SetCylinderHeightOffset()
+  Ref<MeshRenderer> InnerWall, OuterWall;
 
  protected:
-  void InitPitView() override;
-  void UpdatePitView() override;
+  void SetUpShaders() override;
+  void UpdateGridTextures() override;
 };
 
-// An open pit. The user sees only what is visible through its opening.
+// A pit or a portal. The user sees into it only through its opening, not through the ground in front of it.
 class TransparentPitViewController : public DefaultPitViewController {
  public:
-  static constexpr float HEIGHT_OFFSET = 0;
-  Ref<MeshRenderer> BackwardCylinder;
+  static constexpr float VISIBLE_HEIGHT_FRACTION = 0;  // see SetCylinderHeightOffset()
+  Ref<MeshRenderer> InnerWall;
 
  protected:
-  void InitPitView() override;
-  void UpdatePitView() override;
+  void SetUpShaders() override;
+  void UpdateGridTextures() override;
 };
 
 // Passes the position and size of the pit to the shaders.
 void SetPitShaderParameters(const PitViewConfiguration& pit);
 
 // Returns the function that builds a pit of this type. Throws std::out_of_range for an unknown type.
-Template PitTemplate(PitViewType type);
+Template PitBuilderOf(PitViewType type);
 
 }  // namespace plom

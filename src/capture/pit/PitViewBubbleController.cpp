@@ -8,49 +8,49 @@ namespace plom {
 
 std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system) {
   const bool isImperial = system == MeasurementSystem::Imperial;
-  const auto format = [&](double metres) {
-    return NumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
+  const auto formatLength = [&](double metres) {
+    return FormatNumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
   };
-  return format(pit.Diameter) + " x " + format(pit.Height);
+  return formatLength(pit.Diameter) + " x " + formatLength(pit.Height);
 }
 
 void PitViewBubbleController::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  ShowSize();
+  ShowPitSize();
 }
 
 void PitViewBubbleController::SetMeasurementSystem(MeasurementSystem system) {
   _measurementSystem = system;
-  ShowSize();
+  ShowPitSize();
 }
 
 void PitViewBubbleController::OnEveryFrame() {
   const PitViewConfiguration& pit = _pit->Configuration;
-  if (pit.Diameter != _displayedPit.Diameter || pit.Height != _displayedPit.Height) ShowSize();
+  if (pit.Diameter != _displayedConfiguration.Diameter || pit.Height != _displayedConfiguration.Height) ShowPitSize();
 }
 
-void PitViewBubbleController::ShowSize() {
+void PitViewBubbleController::ShowPitSize() {
   if (!_pit) return;  // _pit is null before OnCreated()
-  _displayedPit = _pit->Configuration;
-  PitViewSizeValues->SetText(PitSizeText(_displayedPit, _measurementSystem));
+  _displayedConfiguration = _pit->Configuration;
+  PitViewSizeValues->SetText(PitSizeText(_displayedConfiguration, _measurementSystem));
 }
 
 void BuildPitViewBubble(SceneObject& root) {
   auto& background = root.Add<ImageGraphic>();
   background.SetTint(GLASS_COLOUR);
   background.SetSprite(RoundedSprite(CORNER_RADIUS));
-  auto& row = root.Add<ListLayout>();
-  row.IsVertical = false;
-  row.Inside = {SCREEN_MARGIN, 0, 0, 0};
+  auto& layout = root.Add<ListLayout>();
+  layout.IsVertical = false;
+  layout.InnerPadding = {SCREEN_MARGIN, 0, 0, 0};
   auto& bubble = root.Add<PitViewBubbleController>();
-  auto& size = AddText(root, "Size", "", FormatOf(TextRole::Heading, Background::Glass));
-  size.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_SIZE};
-  bubble.PitViewSizeValues = &size;
+  auto& sizeText = AddText(root, "Size", "", FormatOf(TextRole::Heading, Background::Glass));
+  sizeText.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_TARGET_SIZE};
+  bubble.PitViewSizeValues = &sizeText;
   AddIconButton(root, "Configure", ICON_OPTIONS, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::PitViewConfigurationButtonClicked);
   AddIconButton(root, "ClosePit", ICON_CLOSE, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::CloseButtonClicked);
-  RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_SIZE, TOUCH_SIZE});
+  RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE});
 }
 
 }  // namespace plom

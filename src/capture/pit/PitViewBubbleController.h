@@ -22,11 +22,11 @@ class PitViewBubbleController : public Component, public IPitViewBubble {
   void OnEveryFrame() override;
 
  private:
-  void ShowSize();
+  void ShowPitSize();
 
   Ref<ScenePit> _pit;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewConfiguration _displayedPit;
+  PitViewConfiguration _displayedConfiguration;
 };
 
 // Returns the diameter and the depth in the user's language, such as "2.0m x 3.0m" or "6.6' x 9.8'".

@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr float MIN_DEPTH = 0.5f, MAX_DEPTH = 10, MIN_DIAMETER = 0.5f, MAX_DIAMETER = 10;  // metres
-constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_SIZE;                                // canvas units
+constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_TARGET_SIZE;                         // canvas units
 
 }  // namespace
 
@@ -23,18 +23,18 @@ void PitViewTypeToggle::OnCreated() {
 std::string SliderValueText(float metres, MeasurementSystem system) {
   if (system == MeasurementSystem::Imperial) return Format("{0:F0}'", MeterToFeetConverter(metres));
   if (system != MeasurementSystem::Metric) throw std::out_of_range("There is no such system of measures.");
-  return NumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
+  return FormatNumberForUser(metres, metres >= 10 ? "F0" : "F1") + "m";
 }
 
 void SliderValueDisplay::OnCreated() {
-  Source->ValueChanged.AddListener(this, [this](float) { UpdateText(); });
-  UpdateText();
+  Source->ValueChanged.AddListener(this, [this](float) { ShowSliderValue(); });
+  ShowSliderValue();
 }
 void SliderValueDisplay::SetMeasurementSystem(MeasurementSystem system) {
   _measurementSystem = system;
-  UpdateText();
+  ShowSliderValue();
 }
-void SliderValueDisplay::UpdateText() { Text->SetText(SliderValueText(Source->Value(), _measurementSystem)); }
+void SliderValueDisplay::ShowSliderValue() { Text->SetText(SliderValueText(Source->Value(), _measurementSystem)); }
 
 void PitViewMenuController::OnCreated() {
   DepthSlider->ValueChanged.AddListener(this, [this](float value) { DepthValueChanged.Invoke(value); });
@@ -51,34 +51,34 @@ void PitViewMenuController::Initialize(float depth, float diameter, PitViewType 
 }
 
 void PitViewMenuController::SetMeasurementSystem(MeasurementSystem system) {
-  for (SliderValueDisplay* display : Object().GetAllInChildren<SliderValueDisplay>(true))
-    display->SetMeasurementSystem(system);
+  for (SliderValueDisplay* valueDisplay : Object().GetAllInChildren<SliderValueDisplay>(true))
+    valueDisplay->SetMeasurementSystem(system);
 }
 
 void PitViewConfigurationMenuDispatcher::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  SceneGesture->Released.AddListener(this, [this](const PointerEvent&) { OnPitViewMovementRequested.Invoke(); });
+  GestureBesidePanel->Released.AddListener(this, [this](const PointerEvent&) { OnPitViewMovementRequested.Invoke(); });
 }
 
 void PitViewConfigurationMenuDispatcher::Initialize(PitViewType initialType) {
-  _lastPitType = initialType;
-  Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpMenu(); });
-  SetUpMenu();
+  _selectedPitType = initialType;
+  Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpActiveMenu(); });
+  SetUpActiveMenu();
 }
 
-void PitViewConfigurationMenuDispatcher::SetUpMenu() {
+void PitViewConfigurationMenuDispatcher::SetUpActiveMenu() {
   auto* const menu = Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   if (!menu) return WriteLog(LogKind::Warning, "PitViewMenuController component wasn`t founded in this menu");
   const PitViewConfiguration pit = _pit->Configuration;
   const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if this menu was already set up
   _activeMenu = menu;
-  menu->Initialize(pit.Height, pit.Diameter, _lastPitType);
+  menu->Initialize(pit.Height, pit.Diameter, _selectedPitType);
   menu->SetMeasurementSystem(_measurementSystem);
   if (!isFirstSetup) return;
   menu->DepthValueChanged.AddListener(this, [this](float depth) { _pit->Configuration.Height = depth; });
   menu->DiameterValueChanged.AddListener(this, [this](float diameter) { _pit->Configuration.Diameter = diameter; });
   menu->PitViewTypeChanged.AddListener(this, [this](PitViewType type) {
-    _lastPitType = type;
+    _selectedPitType = type;
     PitViewTypeChanged.Invoke(type);
   });
 }
@@ -92,66 +92,67 @@ void PitViewConfigurationMenuDispatcher::SetMeasurementSystem(MeasurementSystem 
 
 namespace {
 
-Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKey, float minimum, float maximum) {
-  SceneObject& row = AddRectangle(panel, name);
-  row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
+Slider& AddSliderRow(SceneObject& menuPanel, const char* name, const char* captionKey, float minimum, float maximum) {
+  SceneObject& sliderRow = AddRectangle(menuPanel, name);
+  sliderRow.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   constexpr float CAPTION_WIDTH = 96;
-  auto& caption = AddText(row, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
+  auto& caption = AddText(sliderRow, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
   RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({CAPTION_WIDTH, 0});
-  auto& value = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
-  RectOf(value.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
-  auto& slider = AddSlider(row, "Slider");
-  RectOf(slider.Object()).Stretch(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
+  auto& valueText =
+      AddText(sliderRow, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
+  RectOf(valueText.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
+  auto& slider = AddSlider(sliderRow, "Slider");
+  RectOf(slider.Object()).FillParent(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
   slider.Minimum = minimum;
   slider.Maximum = maximum;
-  auto& display = row.Add<SliderValueDisplay>();
-  display.Source = &slider;
-  display.Text = &value;
+  auto& valueDisplay = sliderRow.Add<SliderValueDisplay>();
+  valueDisplay.Source = &slider;
+  valueDisplay.Text = &valueText;
   return slider;
 }
 
 SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
-  SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
-  auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
-  list.Spacing = SCREEN_SPACING;
-  panel.Add<ContentFitter>();
-  auto& menu = panel.Add<PitViewMenuController>();
+  SceneObject& menuPanel = AddRoundedPanel(screen, name, Background::Glass).Object();
+  auto& panelLayout = menuPanel.Add<ListLayout>();
+  panelLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  panelLayout.Spacing = SCREEN_SPACING;
+  menuPanel.Add<ContentFitter>();
+  auto& menu = menuPanel.Add<PitViewMenuController>();
 
-  SceneObject& types = AddRectangle(panel, "Types");
-  auto& row = types.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  auto& group = types.Add<ToggleGroup>();
-  constexpr float CAPTION_LEFT = 32;
+  SceneObject& typeRow = AddRectangle(menuPanel, "Types");
+  auto& typeLayout = typeRow.Add<ListLayout>();
+  typeLayout.IsVertical = false;
+  typeLayout.ExpandsWidth = true;
+  auto& toggleGroup = typeRow.Add<ToggleGroup>();
+  constexpr float CAPTION_INDENT = 32;
   for (const PitViewType type : {PitViewType::Cylinder, PitViewType::Pit, PitViewType::Portal}) {
-    auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
+    auto& toggle = AddToggle(typeRow, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-    format.Size = 13;  // small enough for three captions on a narrow phone
-    caption.SetFormat(format);
-    RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
-    toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
-    toggle.SetGroup(&group);
+    TextFormat captionFormat = FormatOf(TextRole::Note, Background::Glass);
+    captionFormat.Size = 13;  // small enough for three captions on a narrow phone
+    caption.SetFormat(captionFormat);
+    RectOf(caption.Object()).FillParent(CAPTION_INDENT, 0, 0, 0);
+    toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_INDENT + caption.PreferredSize().x + 4, ROW_HEIGHT};
+    toggle.SetGroup(&toggleGroup);
     auto& typeToggle = toggle.Object().Add<PitViewTypeToggle>();
     typeToggle.Type = type;
     typeToggle.ToggleButton = &toggle;
   }
-  menu.DepthSlider = &AddSliderRow(panel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
-  menu.DiameterSlider = &AddSliderRow(panel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
-  AddAction(panel, "Done", Localise("PitView/done"))
+  menu.DepthSlider = &AddSliderRow(menuPanel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
+  menu.DiameterSlider = &AddSliderRow(menuPanel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
+  AddActionButton(menuPanel, "Done", Localise("PitView/done"))
       .Clicked.AddListener(&dispatcher, &PitViewConfigurationMenuDispatcher::DoneButtonClicked);
-  return panel;
+  return menuPanel;
 }
 
 }  // namespace
 
 void BuildPitViewConfigurationMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives touches beside the panel
-  RectOf(touchArea.Object()).Stretch();
+  auto& touchArea = AddImage(screen, "Area", TRANSPARENT);  // receives touches beside the panel
+  RectOf(touchArea.Object()).FillParent();
   auto& dispatcher = root.Add<PitViewConfigurationMenuDispatcher>();
-  dispatcher.SceneGesture = &touchArea.Object().Add<PointerGesture>();
+  dispatcher.GestureBesidePanel = &touchArea.Object().Add<PointerGesture>();
   SceneObject& portraitPanel = AddPanel(screen, "Portrait", dispatcher);
   RectOf(portraitPanel)
       .SetAnchors({0, 0}, {1, 0})

@@ -17,7 +17,7 @@ class PitViewTypeToggle : public Component {
  public:
   PitViewType Type{};
   Ref<Toggle> ToggleButton;
-  PitViewTypeEnumEvent SetPitViewTypeRequested;  // raised when the toggle is switched on
+  PitViewTypeEnumEvent SetPitViewTypeRequested;  // raised when ToggleButton is switched on
   void OnCreated() override;
 };
 
@@ -32,7 +32,7 @@ class SliderValueDisplay : public Component {
   void OnCreated() override;
 
  private:
-  void UpdateText();
+  void ShowSliderValue();
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
 };
 
@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // when this touch ends, the user wants to move the pit
+  Ref<PointerGesture> GestureBesidePanel;  // touches beside the panel; each release raises OnPitViewMovementRequested
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;
@@ -64,12 +64,12 @@ class PitViewConfigurationMenuDispatcher : public Component {
   void OnCreated() override;
 
  private:
-  void SetUpMenu();
+  void SetUpActiveMenu();
 
   Ref<ScenePit> _pit;
   Ref<PitViewMenuController> _activeMenu;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewType _lastPitType{};
+  PitViewType _selectedPitType{};
 };
 
 void BuildPitViewConfigurationMenu(SceneObject& root);

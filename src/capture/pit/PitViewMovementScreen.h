@@ -1,5 +1,5 @@
-// The screen on which the user places the pit. At first, the pit is where the camera aims. After the first swipe, the
-// pit keeps its distance from the user, and further swipes change this distance.
+// The screen on which the user places the pit. At first, the pit is at the point on the ground at which the camera
+// aims. From the first swipe on, the pit is in front of the user at a fixed distance, which only swipes change.
 #pragma once
 
 #include "Button.h"
@@ -12,7 +12,7 @@ namespace plom {
 // Finds the point on the ground at which the camera aims.
 class CameraSurfaceTranslationControl : public Component {
  public:
-  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; points farther away are ignored
+  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; a farther point does not change Position
   std::optional<Vector3> Position;                       // empty if the camera does not aim at the ground
 
   void OnCreated() override;
@@ -21,7 +21,7 @@ class CameraSurfaceTranslationControl : public Component {
 
  private:
   void UpdatePosition();
-  Ref<ISurface> _landscape;
+  Ref<ISurface> _terrain;
 };
 
 enum class PitViewPlacementType { Cursor, Swipes };
@@ -31,7 +31,7 @@ class PitViewMovementScreen : public Component {
   static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; swipes cannot move the pit farther
   float SwipeSensitivity = 0.05f;                        // metres per millimetre on the screen
   Ref<PointerGesture> Gesture;
-  Ref<Button> PlaceButton;  // disabled while the pit has no position
+  Ref<Button> PlacePitButton;  // disabled while the pit has no position
   Event<> OnPitViewMovementFinished, OnCloseButtonClicked;
 
   void PlaceButtonClicked() { OnPitViewMovementFinished.Invoke(); }
@@ -39,15 +39,15 @@ class PitViewMovementScreen : public Component {
 
   void OnCreated() override;
   void OnEveryFrame() override;
-  void OnDisabled() override { _swipeDistance.reset(); }
+  void OnDisabled() override { _pitDistance.reset(); }
 
  private:
-  void PointerMoved(const PointerEvent& pointer);
+  void ChangePitDistance(const PointerEvent& pointer);
 
   Ref<ScenePit> _pit;
-  Ref<CameraSurfaceTranslationControl> _translationControl;
-  std::optional<float> _swipeDistance;  // horizontal metres to the pit; empty before the first swipe
-  PitViewPlacementType _placement = PitViewPlacementType::Cursor;
+  Ref<CameraSurfaceTranslationControl> _aimedPointFinder;
+  std::optional<float> _pitDistance;  // horizontal metres from the user; empty before the first swipe
+  PitViewPlacementType _placementType = PitViewPlacementType::Cursor;
 };
 
 void BuildPitViewMovementScreen(SceneObject& root);

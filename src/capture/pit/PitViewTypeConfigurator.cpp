@@ -14,17 +14,17 @@ void PitViewTypeConfigurator::OnCreated() {
 void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
   const MeasurementSystem measurementSystem = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
-  const auto object = Instantiate(PitTemplate(requiredType), "Pit");
-  AddToRoot(*object).SetPosition(Configuration().Position);
-  _pitView = object->Get<DefaultPitViewController>();
+  const auto pitObject = Instantiate(PitBuilderOf(requiredType), "Pit");
+  AddToRoot(*pitObject).SetPosition(Configuration().Position);
+  _pitView = pitObject->Get<DefaultPitViewController>();
   _pitView->CurrentMeasurementSystem = measurementSystem;
-  _wasPitViewCreated = true;
+  _isPitViewExpected = true;
 }
 
 void PitViewTypeConfigurator::DestroyPitView() {
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
   _pitView = nullptr;
-  _wasPitViewCreated = false;
+  _isPitViewExpected = false;
   Configuration() = NO_PIT;
   SetPitShaderParameters(Configuration());
 }

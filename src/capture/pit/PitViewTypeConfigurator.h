@@ -8,15 +8,17 @@ namespace plom {
 
 class PitViewTypeConfigurator : public Component {
  public:
-  // Passed to the shaders if there is no pit: far away and without size, so that they cut nothing out.
+  // The configuration while there is no pit. Its position is far away and its size is 0, so the shaders draw no pit.
   static constexpr PitViewConfiguration NO_PIT{Vector3(999999), 0, 0};
 
   PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Replaces the pit by one of this type, at the same place and of the same size. Throws std::out_of_range if unknown.
+  // Creates a pit of this type with the current configuration, and destroys the previous pit. Throws std::out_of_range
+  // if the type is unknown.
   void SetPitViewType(PitViewType requiredType);
   void DestroyPitView();
   void SetMeasurementSystem(MeasurementSystem system);
-  bool IsPitViewDestroyed() const { return _wasPitViewCreated && !_pitView; }
+  // True if the pit was destroyed, but not by DestroyPitView().
+  bool IsPitViewDestroyed() const { return _isPitViewExpected && !_pitView; }
 
   void OnCreated() override;
 
@@ -24,7 +26,7 @@ class PitViewTypeConfigurator : public Component {
   const LogPtr _log = LogManager::GetLogger<PitViewTypeConfigurator>();
   Ref<ScenePit> _pit;
   Ref<DefaultPitViewController> _pitView;
-  bool _wasPitViewCreated = false;
+  bool _isPitViewExpected = false;  // true from SetPitViewType() until DestroyPitView()
 };
 
 }  // namespace plom

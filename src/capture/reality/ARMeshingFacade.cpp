@@ -7,24 +7,25 @@
 namespace plom {
 
 bool ARMeshingFacade::IsMeshingSupported() {
-  const auto& session = CurrentPhone().Ar;
-  return session && session->IsMeshingSupported();
+  const auto& arSession = CurrentPhone().Ar;
+  return arSession && arSession->IsMeshingSupported();
 }
 
-void ARMeshingFacade::StartProcessing() { CurrentPhone().Ar->SetMeshing(true); }
+void ARMeshingFacade::StartProcessing() { CurrentPhone().Ar->SetMeshingEnabled(true); }
 
 MeshData ARMeshingFacade::StopProcessing() {
-  MeshData combined;
-  const auto& session = CurrentPhone().Ar;
-  if (!session) return combined;
-  for (const ArMeshChunk& chunk : session->Meshes()) {
-    const auto firstVertex = static_cast<std::uint32_t>(combined.Positions.size());
-    for (const Vector3& position : chunk.Positions) combined.Positions.push_back(Object().ToWorld(position));
-    for (const std::uint32_t index : chunk.Indices) combined.Indices().push_back(firstVertex + index);
+  MeshData combinedMesh;
+  const auto& arSession = CurrentPhone().Ar;
+  if (!arSession) return combinedMesh;
+  for (const ArMeshChunk& chunk : arSession->Meshes()) {
+    const auto firstVertex = static_cast<std::uint32_t>(combinedMesh.Positions.size());
+    for (const Vector3& vertexPosition : chunk.Positions)
+      combinedMesh.Positions.push_back(Object().ToWorld(vertexPosition));
+    for (const std::uint32_t index : chunk.Indices) combinedMesh.Indices().push_back(firstVertex + index);
   }
-  session->SetMeshing(false);
-  combined.RecalculateNormals();
-  return combined;
+  arSession->SetMeshingEnabled(false);
+  combinedMesh.RecalculateNormals();
+  return combinedMesh;
 }
 
 }  // namespace plom

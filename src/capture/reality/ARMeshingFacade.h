@@ -1,4 +1,4 @@
-// Scans the surroundings into one mesh. Add it to the object that is at the origin of the tracking session.
+// Scans the surroundings into one mesh. Add this component to the object at the origin of the tracking session.
 #pragma once
 
 #include "Component.h"
@@ -9,8 +9,8 @@ namespace plom {
 class ARMeshingFacade : public Component {
  public:
   static bool IsMeshingSupported();
-  void StartProcessing();
-  MeshData StopProcessing();  // returns the mesh in world space, with normals
+  void StartProcessing();     // starts to scan
+  MeshData StopProcessing();  // ends the scan; returns the mesh in world space, with normals
 
   void OnDestroyed() override { StopProcessing(); }
 };

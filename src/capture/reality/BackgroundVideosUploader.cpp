@@ -11,50 +11,56 @@ namespace plom {
 namespace {
 
 struct MediaKind {
-  const char* MediaType;
+  const char* ServiceType;  // the media service's name for this kind of file
   const char* ContentType;
 };
-constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with a final space
+// The media service expects the space at the end of "DataSourceFile ".
+constexpr MediaKind VIDEO_KIND{"QuorvProcess", "video/mp4"}, MODEL_KIND{"DataSourceFile ", "text/plain"};
 
-// Returns the URL of the uploaded file. The media service returns it as a part of another URL, after "?uri=". Throws
-// std::runtime_error if it is missing: the recording would be deleted from the phone, but not found on the server.
-std::string FileUrlOf(const std::string& returnedUrl) {
-  const auto query = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
-  const std::string url = query == std::string::npos ? "" : Replace(returnedUrl.substr(query), "?uri=", "");
+// Returns the URL of the uploaded file: the part after "?uri=" of the URL that the media service has returned. Throws
+// std::runtime_error if the returned URL has no query: a recording that is registered without its file's URL would be
+// deleted from the phone, and nobody could find its file.
+std::string ExtractFileUrl(const std::string& returnedUrl) {
+  const auto queryStart = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
+  const std::string url = queryStart == std::string::npos ? "" : Replace(returnedUrl.substr(queryStart), "?uri=", "");
   if (url.empty()) throw std::runtime_error("The media service returned no address.");
   return url;
 }
 
 template <class Registration>
-Registration WithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
-  auto complete = dynamic_cast<const Registration&>(registration);
-  complete.FileUrl = fileUrl;
-  return complete;
+Registration CopyWithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
+  auto registrationWithUrl = dynamic_cast<const Registration&>(registration);
+  registrationWithUrl.FileUrl = fileUrl;
+  return registrationWithUrl;
 }
 
-Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCaptureApiClient& client,
-                                const std::string& fileUrl) {
-  const RealityCaptureBaseCreateViewModel& body = *capture.Registration;
+Async<HttpResponsePtr> RegisterCapture(const RealityCapture& capture, const RealityCaptureApiClient& client,
+                                       const std::string& fileUrl) {
+  const RealityCaptureBaseCreateViewModel& registration = *capture.Registration;
   if (capture.IsVideo())
-    return client.CreateRealityCaptureVideoAsync(capture.CompanySlug, capture.TeamSlug,
-                                                 WithFileUrl<RealityCaptureVideoCreateViewModel>(body, fileUrl), {});
-  return client.CreateRealityCaptureModelAsync(capture.CompanySlug, capture.TeamSlug,
-                                               WithFileUrl<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
+    return client.CreateRealityCaptureVideoAsync(
+        capture.CompanySlug, capture.TeamSlug,
+        CopyWithFileUrl<RealityCaptureVideoCreateViewModel>(registration, fileUrl), {});
+  return client.CreateRealityCaptureModelAsync(
+      capture.CompanySlug, capture.TeamSlug, CopyWithFileUrl<RealityCaptureModelCreateViewModel>(registration, fileUrl),
+      {});
 }
 
 }  // namespace
 
 void BackgroundVideosUploader::OnFirstFrame() {
-  const std::string server = AppSettings::Instance().BackendServerUrl;
-  _apiClients.emplace(MediaApiClient(server, SessionProperties()),
-                      RealityCaptureApiClient(server, SessionProperties()));
+  const std::string serverUrl = AppSettings::Instance().BackendServerUrl;
+  _apiClients.emplace(MediaApiClient(serverUrl, SessionProperties()),
+                      RealityCaptureApiClient(serverUrl, SessionProperties()));
 }
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
-  const bool isCurrent = _currentUpload && _currentUpload->Capture == capture;
-  // The user has left the team and chosen it again during the registration. The running attempt just continues.
-  if (isCurrent && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
-  const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
+  const bool isCurrentCapture = _currentUpload && _currentUpload->Capture == capture;
+  // If the user has left the team and selected it again during the registration, the registration continues, so the
+  // recording must not be queued.
+  if (isCurrentCapture && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
+  const bool isUploading =
+      isCurrentCapture && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUploading) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
@@ -71,12 +77,12 @@ void BackgroundVideosUploader::RemoveFromQueue(const CapturePtr& capture) {
 }
 
 void BackgroundVideosUploader::CancelCurrentUploading() {
-  const auto upload = _currentUpload;
-  if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
-  upload->IsCancelled = true;
-  upload->Cancellation.request_stop();
-  // Changes the state at once: when the upload has stopped, the user may have left the team or the application.
-  if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
+  const auto uploadAttempt = _currentUpload;
+  if (!uploadAttempt) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
+  uploadAttempt->IsCancelled = true;
+  uploadAttempt->Cancellation.request_stop();
+  // Sets the new state at once, because the user may leave the team or the application before the upload has stopped.
+  if (!uploadAttempt->Capture->IsBeingRegistered) SetState(uploadAttempt->Capture, UploadingState::Canceled);
 }
 
 void BackgroundVideosUploader::StopAllUploadings() {
@@ -93,46 +99,49 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 }
 
 void BackgroundVideosUploader::OnEveryFrame() {
-  if (!IsSignedIn()) return StopAllUploadings();  // the recordings are queued again when the user chooses their team
+  if (!IsSignedIn()) return StopAllUploadings();  // selecting a team after the sign-in queues its uploads again
   if (_currentUpload || _queuedCaptures.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _currentUpload = std::make_shared<Upload>(Upload{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
+  _currentUpload =
+      std::make_shared<UploadAttempt>(UploadAttempt{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
   _queuedCaptures.pop_front();
   SetState(_currentUpload->Capture, UploadingState::InProgress);
   Run(this, _currentUpload, *_apiClients);
 }
 
 void BackgroundVideosUploader::OnPause(bool) {
-  if (_currentUpload) _currentUpload->HasPaused = true;
+  if (_currentUpload) _currentUpload->HasApplicationPaused = true;
 }
 
-Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
-                                      Clients clients) {
+Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader,
+                                      std::shared_ptr<UploadAttempt> uploadAttempt, Clients clients) {
   bool isRegistered = false;
-  std::exception_ptr failure;
+  std::exception_ptr uploadFailure;
   try {
-    const auto attempt = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
-    isRegistered = co_await attempt;
+    const auto sending =
+        Send(uploader, uploadAttempt->Capture, std::move(clients), uploadAttempt->Cancellation.get_token());
+    isRegistered = co_await sending;
   } catch (...) {
-    failure = std::current_exception();
+    uploadFailure = std::current_exception();
   }
-  if (uploader) uploader->FinishUpload(*upload, isRegistered, failure);
+  if (uploader) uploader->FinishUpload(*uploadAttempt, isRegistered, uploadFailure);
   co_return Nothing();
 }
 
-// Uploads the file, then registers it. Only the upload can be cancelled: a cancelled registration may have succeeded.
+// Only the upload of the file can be cancelled. A registration continues, because the server may already have stored
+// the recording.
 Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                                            std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
-  const MediaKind& kind = capture->IsVideo() ? VIDEO : MODEL;
-  const auto fileUpload = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
-                                                        "", kind.ContentType, stop);
+  const MediaKind& mediaKind = capture->IsVideo() ? VIDEO_KIND : MODEL_KIND;
+  const auto fileUpload = clients.first.UploadFileAsync(mediaKind.ServiceType, capture->FileName(),
+                                                        capture->FilePath.string(), "", mediaKind.ContentType, stop);
   const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  uploader->SetState(capture, UploadingState::InProgress);  // also saves IsBeingRegistered in the list
-  const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
-  const HttpResponsePtr response = co_await request;
+  uploader->SetState(capture, UploadingState::InProgress);  // raises an event, whose listener saves IsBeingRegistered
+  const auto registrationRequest = RegisterCapture(*capture, clients.second, ExtractFileUrl(returnedUrl));
+  const HttpResponsePtr response = co_await registrationRequest;
   if (!IsSuccessStatus(response->Status))
     throw RequestFailure(
         ErrorReason(Format("The recording was not registered: {0} {1}", response->Status, response->Body)), response,
@@ -140,36 +149,36 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   co_return true;
 }
 
-UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool isRegistered,
-                                                   const std::exception_ptr& failure) {
+UploadingState BackgroundVideosUploader::StateAfterUpload(const UploadAttempt& uploadAttempt, bool isRegistered,
+                                                          const std::exception_ptr& uploadFailure) {
   using enum UploadingState;
   if (isRegistered) return Done;
-  if (MayBeStored(failure)) return Failed;
-  if (upload.IsCancelled) return Canceled;
-  const bool hasUserChanged = MustSignInAgain() || CurrentUserId() != upload.UserId;
-  const bool wasCutByPause = upload.HasPaused && !IsRefused(failure);
-  return upload.IsInterrupted || wasCutByPause || hasUserChanged ? Queued : Failed;
+  if (MayHaveStoredRecord(uploadFailure)) return Failed;
+  if (uploadAttempt.IsCancelled) return Canceled;
+  const bool isUserSignedOut = MustSignInAgain() || CurrentUserId() != uploadAttempt.UserId;
+  const bool wasInterruptedByPause = uploadAttempt.HasApplicationPaused && !IsRequestRefused(uploadFailure);
+  return uploadAttempt.IsInterrupted || wasInterruptedByPause || isUserSignedOut ? Queued : Failed;
 }
 
-void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegistered,
-                                            const std::exception_ptr& failure) {
+void BackgroundVideosUploader::FinishUpload(const UploadAttempt& uploadAttempt, bool isRegistered,
+                                            const std::exception_ptr& uploadFailure) {
   using enum UploadingState;
-  const CapturePtr capture = upload.Capture;
-  const UploadingState outcome = OutcomeOf(upload, isRegistered, failure);
+  const CapturePtr capture = uploadAttempt.Capture;
+  const UploadingState stateAfterUpload = StateAfterUpload(uploadAttempt, isRegistered, uploadFailure);
   capture->IsBeingRegistered = false;
-  if (MayBeStored(failure)) capture->MayBeStored = true;
-  if (outcome == Canceled) {
+  if (MayHaveStoredRecord(uploadFailure)) capture->MayBeOnServer = true;
+  if (stateAfterUpload == Canceled) {
     NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
-  } else if (outcome != Queued || MustSignInAgain()) {
-    if (failure) _log->LogException(failure);
-    ReportOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
+  } else if (stateAfterUpload != Queued || MustSignInAgain()) {
+    if (uploadFailure) _log->LogException(uploadFailure);
+    ReportOutcome(uploadFailure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
   _currentUpload = nullptr;
-  if (outcome == Done) std::erase(_queuedCaptures, capture);
-  const bool hasNewState = outcome == Queued && capture->UploadingState != InProgress;
-  if (IsQueued(capture) || hasNewState) return;
-  if (outcome == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
-  SetState(capture, outcome);
+  if (stateAfterUpload == Done) std::erase(_queuedCaptures, capture);
+  const bool hasStateChangedMeanwhile = stateAfterUpload == Queued && capture->UploadingState != InProgress;
+  if (IsQueued(capture) || hasStateChangedMeanwhile) return;
+  if (stateAfterUpload == Queued && !uploadAttempt.IsInterrupted) _queuedCaptures.push_front(capture);
+  SetState(capture, stateAfterUpload);
 }
 
 }  // namespace plom

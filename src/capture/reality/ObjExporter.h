@@ -8,7 +8,8 @@
 namespace plom {
 
 struct ObjExporter {
-  // Both methods export the mesh rotated about its object's vertical axis, by rotationDegrees plus 180 degrees.
+  // MeshToString() and MeshToFile() first rotate the mesh's object about its vertical axis, by rotationDegrees plus 180
+  // degrees. The object stays rotated.
   static std::string MeshToString(MeshRenderer& mesh, float rotationDegrees);
   static void MeshToFile(MeshRenderer& mesh, const std::filesystem::path& file, float rotationDegrees);
 };

@@ -45,15 +45,15 @@ bool RealityCapture::IsVideo() const {
 
 UtcTime RealityCapture::CreationTime() const {
   std::error_code error;
-  const auto written = std::filesystem::last_write_time(FilePath, error);
+  const auto modifiedAt = std::filesystem::last_write_time(FilePath, error);
   if (error) return {};
-  return std::chrono::floor<std::chrono::microseconds>(std::chrono::file_clock::to_sys(written));
+  return std::chrono::floor<std::chrono::microseconds>(std::chrono::file_clock::to_sys(modifiedAt));
 }
 
 std::uintmax_t RealityCapture::FileSize() const {
   std::error_code error;
-  const auto size = std::filesystem::file_size(FilePath, error);
-  return error ? 0 : size;
+  const auto fileSize = std::filesystem::file_size(FilePath, error);
+  return error ? 0 : fileSize;
 }
 
 bool RealityCapture::IsComplete() const {
@@ -62,22 +62,23 @@ bool RealityCapture::IsComplete() const {
 }
 
 bool RealityCapture::RemoveFile() {
-  std::error_code ignored;
-  if (FilePath.empty() || !std::filesystem::remove(FilePath, ignored)) return false;
+  std::error_code ignoredError;
+  if (FilePath.empty() || !std::filesystem::remove(FilePath, ignoredError)) return false;
   FilePath.clear();
-  if (!PreviewPath.empty()) std::filesystem::remove(PreviewPath, ignored);
+  if (!PreviewPath.empty()) std::filesystem::remove(PreviewPath, ignoredError);
   PreviewPath.clear();
   return true;
 }
 
 std::string LocalIsoTime(UtcTime time) {
-  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
+  const std::time_t secondsSinceEpoch = std::chrono::system_clock::to_time_t(time);
   std::tm localTime{};
-  localtime_r(&seconds, &localTime);
-  std::string text = IsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
-  text.pop_back();  // removes the "Z"
-  const long minutes = std::abs(localTime.tm_gmtoff) / 60;
-  return text + (localTime.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", minutes / 60, minutes % 60);
+  localtime_r(&secondsSinceEpoch, &localTime);
+  std::string isoTime = FormatIsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
+  isoTime.pop_back();  // removes the "Z"
+  const long offsetMinutes = std::abs(localTime.tm_gmtoff) / 60;
+  return isoTime + (localTime.tm_gmtoff < 0 ? "-" : "+") +
+         Format("{0:D2}:{1:D2}", offsetMinutes / 60, offsetMinutes % 60);
 }
 
 CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
@@ -91,18 +92,18 @@ CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
   capture->CompanySlug = storedCapture.CompanySlug;
   capture->TeamSlug = storedCapture.TeamSlug;
   capture->PreviewPath = storedCapture.PreviewPath.value_or("");
-  capture->MayBeStored = storedCapture.MayBeStored;
+  capture->MayBeOnServer = storedCapture.MayBeStored;
   return capture;
 }
 
 void JsonConverter<CapturePtr>::Write(JsonWriter& writer, const CapturePtr& capture) {
-  const std::string preview = capture->PreviewPath.string();
-  const UploadingState state = capture->IsBeingRegistered ? UploadingState::Failed : capture->UploadingState;
+  const std::string previewPath = capture->PreviewPath.string();
+  const UploadingState savedState = capture->IsBeingRegistered ? UploadingState::Failed : capture->UploadingState;
   WriteJson(writer,
-            StoredCapture{capture->Id, state, capture->Registration, LocalIsoTime(capture->CreationTime()),
+            StoredCapture{capture->Id, savedState, capture->Registration, LocalIsoTime(capture->CreationTime()),
                           capture->FilePath.string(), capture->FileSize(), capture->FileName(), capture->CompanySlug,
-                          capture->TeamSlug, preview.empty() ? std::nullopt : std::optional(preview),
-                          capture->MayBeStored || capture->IsBeingRegistered});
+                          capture->TeamSlug, previewPath.empty() ? std::nullopt : std::optional(previewPath),
+                          capture->MayBeOnServer || capture->IsBeingRegistered});
 }
 
 }  // namespace plom

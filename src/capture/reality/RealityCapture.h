@@ -24,14 +24,14 @@ struct RealityCapture {
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // may be empty
-  bool IsBeingRegistered = false;     // if true, the state is saved as Failed: after a restart, the outcome is unknown
-  bool MayBeStored = false;           // true if the server may have it already: only the user can send it again
+  bool IsBeingRegistered = false;     // the registration awaits a response; saved as Failed with an unknown outcome
+  bool MayBeOnServer = false;         // the server may already have the recording: only the user can send it again
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }
   UtcTime CreationTime() const;     // modification time of the file; 1970 if it is missing
   std::uintmax_t FileSize() const;  // in bytes; 0 if the file is missing
-  bool RemoveFile();                // also the preview; returns false if there was no file
+  bool RemoveFile();                // deletes the file, then its preview; returns false if there was no file
   bool IsComplete() const;          // false until the video file is finished
 };
 

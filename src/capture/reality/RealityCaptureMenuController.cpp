@@ -24,72 +24,73 @@ namespace plom {
 namespace {
 
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
-constexpr std::string_view SAMPLING_TIMER = "WriteCoordinates";
-constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
+constexpr std::string_view POSE_SAMPLING_TIMER = "WriteCoordinates";
+constexpr const char* RECORDING_FAILED_KEY = "RealityCapture/recording_failed";
 
 template <class T>
 void ThrowIfNull(const T& value, const char* name) {
   if (!value) throw std::invalid_argument(Format("[RealityCaptureMenuController]: Argument {0} is null", name));
 }
 
-std::filesystem::path DataFile(std::string name) {
-  for (const char* character : {"/", ":"}) name = Replace(name, character, "-");
+std::filesystem::path DataFilePath(std::string name) {
+  for (const char* invalidCharacter : {"/", ":"}) name = Replace(name, invalidCharacter, "-");
   return CurrentPhone().System->DataFolder() / Replace(name, " ", "_");
 }
 
-std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
+std::string CurrentTimeText() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yyyy HH:mm:ss"); }
 
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
 // Returns the same direction in the range from 0 to 360 degrees.
-double ToHeading(double degrees) {
+double NormaliseHeading(double degrees) {
   constexpr double FULL_TURN = 360;
   return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
 }
 
-// Returns the difference between the camera's yaw and the phone's heading. The azimuth of a sample is a yaw, because it
-// belongs to the pitch and the roll.
-double CameraYawOffset() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
+// Returns the angle from the phone's heading to the camera's yaw: 180 degrees if the phone is tilted past the vertical,
+// otherwise about 0. It is added to the true heading, because the azimuth of a sample must fit its pitch and roll.
+double CameraYawMinusHeading() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
 double HorizontalAccuracyOf(const GnssData& fix) {
   return fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
 }
 
-void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
-  sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-  sample.Latitude = estimate.Place.Latitude;
-  sample.Longitude = estimate.Place.Longitude;
-  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;  // the fix may have no altitude
-  sample.Altitude = estimate.Place.Altitude;
-  sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+void SetPosition(RealityCaptureCoordinatesViewModel& poseSample, const LocationEstimate& estimate) {
+  poseSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+  poseSample.Latitude = estimate.Position.Latitude;
+  poseSample.Longitude = estimate.Position.Longitude;
+  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;
+  poseSample.Altitude = estimate.Position.Altitude;
+  poseSample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
-// A scan, whose mesh has the orientation of the scene. In the file, it has its true orientation.
+// A scanned mesh whose axes are those of the world. Write() rotates the mesh to its true heading.
 class ScannedModel {
  public:
   explicit ScannedModel(MeshData scan) : _mesh(std::make_shared<Mesh>(std::move(scan))) {}
 
-  // Writes the file. The heading is the phone's true heading at the end of the scan.
+  // Writes an OBJ file. `heading` is the phone's true heading at the end of the scan.
   void Write(const std::filesystem::path& file, double heading) const {
-    const auto object = SceneObject::Create("Scan");
-    const std::shared_ptr<void> destroyAtEnd(nullptr, [object](void*) { DestroyNow(object); });
-    auto& mesh = AddToRoot(*object).Add<MeshRenderer>();
-    mesh.SetSharedMesh(_mesh);
-    ObjExporter::MeshToFile(mesh, file, static_cast<float>(heading - _sceneHeading));
+    const auto scanObject = SceneObject::Create("Scan");
+    const std::shared_ptr<void> destroyAtEnd(nullptr, [scanObject](void*) { DestroyNow(scanObject); });
+    auto& scanRenderer = AddToRoot(*scanObject).Add<MeshRenderer>();
+    scanRenderer.SetSharedMesh(_mesh);
+    ObjExporter::MeshToFile(scanRenderer, file, static_cast<float>(heading - _phoneHeadingInWorld));
   }
 
  private:
   MeshPtr _mesh;
-  double _sceneHeading = MainCamera().Heading();
+  double _phoneHeadingInWorld = MainCamera().Heading();
 };
 
-// Writes a corrected scan after a running upload. The file keeps its modification time, which is the time of the scan.
-Routine RewriteWhenNotUploading(ScannedModel model, CapturePtr capture, double heading) {
+// Writes the scan's file again with a corrected heading. If the file is being uploaded, waits for the end of the
+// upload. The file keeps its modification time, which is the time of the scan.
+Routine RewriteScanFile(ScannedModel scannedModel, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
-  std::error_code isGone;
-  const auto scanTime = std::filesystem::last_write_time(capture->FilePath, isGone);
-  if (isGone) co_return;
-  model.Write(capture->FilePath, heading);
+  std::error_code error;
+  const auto scanTime = std::filesystem::last_write_time(capture->FilePath, error);
+  if (error) co_return;  // the file has been deleted
+  scannedModel.Write(capture->FilePath, heading);
   std::filesystem::last_write_time(capture->FilePath, scanTime);
 }
 
@@ -99,7 +100,7 @@ void RealityCaptureMenuController::OnCreated() {
   _videoRecorder = &Object().Add<SceneVideoRecorder>();
   _captureLocator = &SingletonOf<UserLocationManager>().Object().GetOrAdd<CaptureLocator>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
-  _meshing = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
+  _meshScanner = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
 }
 
 void RealityCaptureMenuController::OnEnabled() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
@@ -119,38 +120,39 @@ void RealityCaptureMenuController::Initialize(
   _gnssManager = gnssManager;
   _isScanMode = std::move(realityCaptureConfig);
 
-  History->Initialize(_uploadHistory, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
+  HistoryPanel->Initialize(_uploadHistory,
+                           RectTransformFitter(ScreenCanvas, ScreenCanvas->SizeInUnits(), &RectOf(Object())));
   HistoryCounter->Initialize(_uploadHistory);
-  ShowHistoryButton();
+  UpdateHistoryButton();
   const CompanyPtr company = ActiveCompany();
   _isVideoAllowed = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
   _isScanAllowed = company->UseLidar && ARMeshingFacade::IsMeshingSupported();
-  ShowModes();
+  ShowModeControls();
 }
 
-void RealityCaptureMenuController::ShowModes() {
+void RealityCaptureMenuController::ShowModeControls() {
   VideoPanel->SetActive(_isVideoAllowed && !_isScanMode->Data);
   LidarPanel->SetActive(_isScanAllowed && _isScanMode->Data);
   VideoSwitch->SetActive(_isVideoAllowed);
   LidarSwitch->SetActive(_isScanAllowed);
   VideoSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? GLASS_COLOUR : ACCENT_COLOUR);
   LidarSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? ACCENT_COLOUR : GLASS_COLOUR);
-  NothingAllowed->SetActive(!_isVideoAllowed && !_isScanAllowed);
+  NothingAllowedMessage->SetActive(!_isVideoAllowed && !_isScanAllowed);
 }
 
 void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
   _isScanMode->Data = isScan;
-  ShowModes();
+  ShowModeControls();
 }
 
-void RealityCaptureMenuController::ShowHistoryButton() {
+void RealityCaptureMenuController::UpdateHistoryButton() {
   HistoryButton->SetActive(_uploadHistory->RealityCapturesCount() > 0);
 }
 
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
-  const auto close = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
-  _isRecording || _isScanning ? History->ConfirmDeletion(close) : close();
+  const auto closeMenu = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
+  _isRecordingVideo || _isScanning ? HistoryPanel->AskToDeleteRecording(closeMenu) : closeMenu();
 }
 
 // ---- states ----
@@ -170,20 +172,20 @@ void RealityCaptureMenuController::CreateStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._videoRecorder->HasFreeSpace()) return menu.ReportFailure(RECORDING_FAILED);
+        if (!menu._videoRecorder->HasFreeSpace()) return menu.HandleFailedScan(RECORDING_FAILED_KEY);
         menu.ModelScreen->SetActive(true);
-        menu._meshing->StartProcessing();
+        menu._meshScanner->StartProcessing();
         menu._isScanning = true;
       })
       .Exit([](M& menu) { menu.ModelScreen->SetActive(false); });
   _fsm.CreateState(S::StartScreen)
       .Enter([](M& menu) {
         menu.StartScreen->SetActive(true);
-        menu.ShowHistoryButton();
+        menu.UpdateHistoryButton();
       })
       .Exit([](M& menu) { menu.StartScreen->SetActive(false); });
-  _fsm.CreateState(S::VideosHistory).Enter([](M& menu) { menu.History->ShowMenu(); }).Exit([](M& menu) {
-    menu.History->HideMenu();
+  _fsm.CreateState(S::VideosHistory).Enter([](M& menu) { menu.HistoryPanel->ShowMenu(); }).Exit([](M& menu) {
+    menu.HistoryPanel->HideMenu();
   });
   _fsm.CreateState(S::Exit).Enter([](M& menu) { menu.CloseMenuTrigerred.Invoke(); });
 
@@ -191,11 +193,11 @@ void RealityCaptureMenuController::CreateStates() {
   _fsm.AddTransition(S::StartScreen, E::StartVideoRecording, S::RecordVideo);
   _fsm.AddTransition(S::StartScreen, E::StartModelCapturing, S::ModelCapture);
   _fsm.AddTransition(S::StartScreen, E::CloseMenu, S::Exit);
-  _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardRecording));
-  _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshing->StopProcessing(); });
-  for (const auto& [state, stopped] :
+  _fsm.AddTransition(S::RecordVideo, E::CloseMenu, S::Exit, std::mem_fn(&M::DiscardVideo));
+  _fsm.AddTransition(S::ModelCapture, E::CloseMenu, S::Exit, [](M& menu) { menu._meshScanner->StopProcessing(); });
+  for (const auto& [state, stopEvent] :
        {std::pair(S::RecordVideo, E::StopVideoRecording), std::pair(S::ModelCapture, E::StopModelCapturing)}) {
-    _fsm.AddTransition(state, stopped, {}, std::mem_fn(&M::ChooseNextScreen));
+    _fsm.AddTransition(state, stopEvent, {}, std::mem_fn(&M::ShowScreenAfterRecording));
     _fsm.AddTransition(state, E::ShowVideosUploadingHistory, S::VideosHistory);
     _fsm.AddTransition(state, E::ShowStartScreen, S::StartScreen);
   }
@@ -205,8 +207,8 @@ void RealityCaptureMenuController::CreateStates() {
 
 void RealityCaptureMenuController::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
-void RealityCaptureMenuController::ChooseNextScreen() {
-  ShowHistoryButton();
+void RealityCaptureMenuController::ShowScreenAfterRecording() {
+  UpdateHistoryButton();
   TriggerEvent(_uploadHistory->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
                                                            : RealityCaptureEvent::ShowStartScreen);
 }
@@ -220,76 +222,76 @@ void RealityCaptureMenuController::StartRecording() {
     _videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
   } catch (...) {
     _log->LogException(std::current_exception());
-    NotifyUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
-  _captureLocator->StartCapture();
-  _recordingStartSeconds = CurrentClock().FrameSeconds();
-  _isRecording = true;
-  _videoRegistration =
-      std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), std::vector<Sample>(), _gnssMode,
-                                                           PORTRAIT_VIDEO_FORMAT.Width, PORTRAIT_VIDEO_FORMAT.Height);
-  StartTimer(std::string(SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
+  _captureLocator->CreateCapturePose();
+  _videoStartedAt = CurrentClock().FrameStartedAt();
+  _isRecordingVideo = true;
+  _videoRegistration = std::make_shared<RealityCaptureVideoCreateViewModel>(
+      "record_" + CurrentTimeText(), std::vector<RecordedPose>(), _gnssMode, PORTRAIT_VIDEO_FORMAT.Width,
+      PORTRAIT_VIDEO_FORMAT.Height);
+  StartTimer(std::string(POSE_SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
 }
 
 void RealityCaptureMenuController::OnEveryFrame() {
-  if (_isRecording) {
-    const double seconds = CurrentClock().FrameSeconds() - _recordingStartSeconds;
-    RecordTimer->SetTimerValue(seconds);
+  if (_isRecordingVideo) {
+    const double recordedSeconds = CurrentClock().FrameStartedAt() - _videoStartedAt;
+    RecordTimer->SetTimerValue(recordedSeconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
+    if (recordedSeconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
   }
-  CheckGnss();
+  WarnIfGnssIsLost();
 }
 
-// Finishes and keeps the recording when the user leaves the application. In the background there is no camera image,
-// and afterwards tracking may have a new origin.
+// When the user leaves the application, finishes the video or scan and adds it to the list. Recording cannot continue,
+// because there is no camera image in the background, and because tracking may have a new origin afterwards.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
   if (!isPaused) return;
   FinishVideo(StopReason::Automatic);
   FinishScan(StopReason::Automatic);
 }
 
-void RealityCaptureMenuController::NotifyIfAutomatic(StopReason reason) {
+void RealityCaptureMenuController::NotifyIfStoppedAutomatically(StopReason reason) {
   if (reason == StopReason::Automatic) NotifyUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
-void RealityCaptureMenuController::CheckGnss() {
+void RealityCaptureMenuController::WarnIfGnssIsLost() {
   constexpr double TIMEOUT_SECONDS = 5;
-  if (_isGnssValid) return;
+  if (_hasRequiredGnssFix) return;
   _secondsWithoutGnss += CurrentClock().FrameDelta();
   if (_secondsWithoutGnss < TIMEOUT_SECONDS) return;
   NotifyUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
-  _isGnssValid = true;
+  _hasRequiredGnssFix = true;
   _secondsWithoutGnss = 0;
 }
 
-// Adds the recording to the list at once, because the phone may end the application without another frame. The video
-// file is completed later, even if this screen has been closed by then.
+// Stops recording, and adds the video to the list at once, because the phone may end the application before the next
+// frame. The video file is completed later, even if this screen has been closed by then.
 void RealityCaptureMenuController::FinishVideo(StopReason reason) {
-  if (!std::exchange(_isRecording, false)) return;
-  History->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
+  if (!std::exchange(_isRecordingVideo, false)) return;
+  HistoryPanel->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
   RecordingScreen->SetActive(false);
-  CancelTimer(SAMPLING_TIMER);
+  CancelTimer(POSE_SAMPLING_TIMER);
   RecordTimer->ResetTimer();
-  const std::filesystem::path previewFile = DataFile("preview_" + GeneralTime() + ".png");
+  const std::filesystem::path previewFile = DataFilePath("preview_" + CurrentTimeText() + ".png");
   SingletonOf<UserLocationManager>().StartRoutine(SavePreview(previewFile));  // the manager outlives this screen
-  _videoRegistration->FileName = "record_" + GeneralTime();
+  _videoRegistration->FileName = "record_" + CurrentTimeText();
   const CompanyPtr company = ActiveCompany();
-  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _videoRegistration, company->Slug,
+  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->VideoPath(), _videoRegistration, company->Slug,
                                                         company->TeamSlug, previewFile);
   _uploadHistory->AddVideoToHistory(capture);
   _videoRecorder->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _uploadHistory, capture, log = _log,
                           reason](const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
-      NotifyUser(NotificationType::Error, RECORDING_FAILED);
+      NotifyUser(NotificationType::Error, RECORDING_FAILED_KEY);
       const std::vector<CapturePtr> recordings = history->GetHistory();
       if (std::ranges::count(recordings, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
-      menu->History->AddVideoToHistory(capture);
-      NotifyIfAutomatic(reason);
+      menu->HistoryPanel->AddVideoToHistory(capture);
+      NotifyIfStoppedAutomatically(reason);
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -297,128 +299,132 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   });
 }
 
-Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
+Routine RealityCaptureMenuController::SavePreview(std::filesystem::path previewFile) {
   RoutineOf<Image> screenshot = CaptureScreenshot();
   co_yield screenshot;
-  const auto saveJob = RunJob(
-      [file, picture = std::any_cast<const Image&>(screenshot.Current())] { ReplaceFile(file, EncodePng(picture)); });
+  const auto saveJob = RunJob([previewFile, picture = std::any_cast<const Image&>(screenshot.LastValue())] {
+    ReplaceFile(previewFile, EncodePng(picture));
+  });
   co_yield Operation(saveJob);
   saveJob->Result();  // throws if saving has failed
 }
 
-void RealityCaptureMenuController::DiscardRecording() {
-  if (!std::exchange(_isRecording, false)) return;  // a video that is already finished is not discarded
-  CancelTimer(SAMPLING_TIMER);
+void RealityCaptureMenuController::DiscardVideo() {
+  if (!std::exchange(_isRecordingVideo, false)) return;  // the video is already in the list, and stays there
+  CancelTimer(POSE_SAMPLING_TIMER);
   _videoRecorder->Discard();
 }
 
 // ---- the phone's positions ----
 
 void RealityCaptureMenuController::WriteCoordinates() {
-  std::vector<Sample>& samples = _videoRegistration->Coordinates;
-  samples.push_back(TakeSample());
-  const double yawOffset = CameraYawOffset();
-  _captureLocator->Locate([registration = _videoRegistration, number = samples.size() - 1, yawOffset,
-                           history = _uploadHistory](const LocationEstimate& estimate, double heading) {
-    Sample& sample = registration->Coordinates[number];
-    sample.Azimuth = ToHeading(heading + yawOffset);
-    if (!sample.Validated) SetPosition(sample, estimate);
+  std::vector<RecordedPose>& poseSamples = _videoRegistration->Coordinates;
+  poseSamples.push_back(TakePoseSample());
+  const double yawMinusHeading = CameraYawMinusHeading();
+  _captureLocator->LocateCapture([registration = _videoRegistration, sampleIndex = poseSamples.size() - 1,
+                                  yawMinusHeading,
+                                  history = _uploadHistory](const LocationEstimate& estimate, double heading) {
+    RecordedPose& poseSample = registration->Coordinates[sampleIndex];
+    poseSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
+    if (!poseSample.Validated) SetPosition(poseSample, estimate);
     history->SaveRegistration(registration);
   });
-  SendTelemetry(samples.back());
+  SendTelemetry(poseSamples.back());
 }
 
-RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() {
+RealityCaptureMenuController::RecordedPose RealityCaptureMenuController::TakePoseSample() {
   const SceneObject& camera = MainCamera();
   const Vector3 cameraAngles = camera.Euler();
-  Sample sample;
-  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStartSeconds : 0;
-  sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
-  sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
-  sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
-  sample.Roll = static_cast<std::int32_t>(cameraAngles.z);
-  sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
+  RecordedPose poseSample;
+  const double recordedSeconds = _isRecordingVideo ? CurrentClock().FrameStartedAt() - _videoStartedAt : 0;
+  poseSample.Time = DurationText(std::chrono::milliseconds(std::llround(recordedSeconds * 1000)));
+  poseSample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
+  poseSample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
+  poseSample.Roll = static_cast<std::int32_t>(cameraAngles.z);
+  poseSample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
       camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
-  sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
+  poseSample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
   const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = fix.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
-  if (sample.Validated) {
-    SetPosition(sample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
+  poseSample.Validated = fix.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
+  if (poseSample.Validated) {
+    SetPosition(poseSample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
     _secondsWithoutGnss = 0;
   }
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
-  return sample;
+  _hasRequiredGnssFix = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
+  return poseSample;
 }
 
-void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
-  const IArSession& ar = *CurrentPhone().Ar;
-  JsonMap<std::string> event{{"ARSessionState", ToText(ar.State())},
-                             {"NotTrackingReason", ToText(ar.NotTrackingReason())}};
-  VisitMembers<Sample>([&](std::string_view name, auto member) {
-    event.emplace_back(std::string(name), Format("{0}", sample.*member));
+void RealityCaptureMenuController::SendTelemetry(const RecordedPose& poseSample) {
+  const IArSession& arSession = *CurrentPhone().Ar;
+  JsonMap<std::string> eventProperties{{"ARSessionState", ToText(arSession.State())},
+                                       {"NotTrackingReason", ToText(arSession.NotTrackingReason())}};
+  VisitMembers<RecordedPose>([&](std::string_view name, auto member) {
+    eventProperties.emplace_back(std::string(name), Format("{0}", poseSample.*member));
   });
-  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(event));
+  Telemetry::Instance().Send(Constants::TelemetryEvents::REALITY_CAPTURE_VIDEO_RECORD, std::move(eventProperties));
 }
 
 // ---- scans ----
 
 void RealityCaptureMenuController::FinishScan(StopReason reason) {
   if (!std::exchange(_isScanning, false)) return;
-  History->ConfirmationDialog->HideDialog();
-  const char* failure = RECORDING_FAILED;
+  HistoryPanel->ConfirmationDialog->HideDialog();
+  const char* failureMessageKey = RECORDING_FAILED_KEY;
   try {
-    MeshData scan = _meshing->StopProcessing();
-    if (scan.Positions.empty()) failure = "RealityCapture/nothing_scanned";
-    AddScan(std::move(scan));
-    NotifyIfAutomatic(reason);
+    MeshData scan = _meshScanner->StopProcessing();
+    if (scan.Positions.empty()) failureMessageKey = "RealityCapture/nothing_scanned";
+    StoreScan(std::move(scan));
+    NotifyIfStoppedAutomatically(reason);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    ReportFailure(failure);
+    HandleFailedScan(failureMessageKey);
   }
 }
 
-void RealityCaptureMenuController::ReportFailure(const char* messageKey) {
+void RealityCaptureMenuController::HandleFailedScan(const char* messageKey) {
   NotifyUser(NotificationType::Error, messageKey);
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
-void RealityCaptureMenuController::AddScan(MeshData scan) {
+void RealityCaptureMenuController::StoreScan(MeshData scan) {
   if (scan.Positions.empty()) throw std::runtime_error("The scan has no surfaces.");
-  Bounds bounds{scan.Positions.front(), scan.Positions.front()};
-  for (const Vector3& position : scan.Positions) bounds.Include(position);
-  const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
+  Bounds scanBounds{scan.Positions.front(), scan.Positions.front()};
+  for (const Vector3& position : scan.Positions) scanBounds.Include(position);
+  const Vector3 pivot(scanBounds.Centre().x, scanBounds.Minimum.y, scanBounds.Centre().z);
   for (Vector3& position : scan.Positions) position -= pivot;
 
-  const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
-  Sample sample = TakeSample();
-  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // relative to the fix
-                                     : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
+  const std::filesystem::path objFile =
+      DataFilePath(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
+  RecordedPose poseSample = TakePoseSample();
+  // The scan's altitude is absolute if the sample has a validated fix. Otherwise it is the height above the ground.
+  poseSample.Altitude = poseSample.Validated ? poseSample.Altitude + (pivot.y - MainCamera().Position().y)
+                                             : SingletonOf<ISceneManager>().HeightAboveTerrain(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
-      sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
+      poseSample, _gnssMode, poseSample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
   const CompanyPtr company = ActiveCompany();
-  const auto capture =
-      std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
-  const ScannedModel model(std::move(scan));
-  const double currentHeading = FindUserHeading();
-  model.Write(file, currentHeading);
-  _captureLocator->StartCapture();
-  _captureLocator->LocatePoint(
-      pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _uploadHistory, model,
-              writtenHeading = currentHeading](const LocationEstimate& estimate, double heading) mutable {
-        Sample& coordinate = registration->Coordinate;
-        coordinate.Latitude = estimate.Place.Latitude;
-        coordinate.Longitude = estimate.Place.Longitude;
-        if (!coordinate.Validated) coordinate.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-        coordinate.Azimuth = ToHeading(heading + yawOffset);
+  const auto capture = std::make_shared<RealityCapture>(objFile, registration, company->Slug, company->TeamSlug,
+                                                        std::filesystem::path());
+  const ScannedModel scannedModel(std::move(scan));
+  const double phoneHeading = FindUserHeading();
+  scannedModel.Write(objFile, phoneHeading);
+  _captureLocator->CreateCapturePose();
+  _captureLocator->LocateCapturedPoint(
+      pivot, [registration, capture, yawMinusHeading = CameraYawMinusHeading(), history = _uploadHistory, scannedModel,
+              writtenHeading = phoneHeading](const LocationEstimate& estimate, double heading) mutable {
+        RecordedPose& scanSample = registration->Coordinate;
+        scanSample.Latitude = estimate.Position.Latitude;
+        scanSample.Longitude = estimate.Position.Longitude;
+        if (!scanSample.Validated) scanSample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+        scanSample.Azimuth = NormaliseHeading(heading + yawMinusHeading);
         if (std::exchange(writtenHeading, heading) != heading)
-          SingletonOf<UserLocationManager>().StartRoutine(RewriteWhenNotUploading(model, capture, heading));
+          SingletonOf<UserLocationManager>().StartRoutine(RewriteScanFile(scannedModel, capture, heading));
         history->SaveRegistration(registration);
       });
   SendTelemetry(registration->Coordinate);
   _uploadHistory->AddVideoToHistory(capture);
-  History->AddVideoToHistory(capture);
+  HistoryPanel->AddVideoToHistory(capture);
 }
 
 }  // namespace plom

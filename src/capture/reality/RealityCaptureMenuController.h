@@ -42,9 +42,9 @@ class RealityCaptureMenuController : public Component {
   float MaxVideoLength = 60;  // seconds
 
   Ref<SceneObject> StartScreen, RecordingScreen, ModelScreen, HistoryButton, VideoPanel, LidarPanel, VideoSwitch,
-      LidarSwitch, NothingAllowed;
+      LidarSwitch, NothingAllowedMessage;
   Ref<RecordTimerController> RecordTimer;
-  Ref<UploadHistoryMenuController> History;
+  Ref<UploadHistoryMenuController> HistoryPanel;
   Ref<VideosInHistoryCounter> HistoryCounter;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
   Ref<Canvas> ScreenCanvas;
@@ -60,7 +60,7 @@ class RealityCaptureMenuController : public Component {
   void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
   void StopModelCapture() { FinishScan(StopReason::User); }
   void OnRecordSwitch(bool isScan);
-  void CloseMenu();  // asks first if a video or scan is being recorded
+  void CloseMenu();  // during a recording or scan, first asks the user if it may be discarded
   void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
   void HideHistory() { TriggerEvent(RealityCaptureEvent::HideVideosUploadingHistory); }
   void HideMenu() { CloseMenuTrigerred.Invoke(); }
@@ -75,32 +75,32 @@ class RealityCaptureMenuController : public Component {
   void OnDisabled() override;
 
  private:
-  using Sample = RealityCaptureCoordinatesViewModel;
+  using RecordedPose = RealityCaptureCoordinatesViewModel;
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
   void CreateStates();
-  void ShowModes();
-  void ShowHistoryButton();
+  void ShowModeControls();
+  void UpdateHistoryButton();
 
-  void StartRecording();
+  void StartRecording();                      // of a video
   enum class StopReason { User, Automatic };  // after an automatic stop, the user gets a message
   void FinishVideo(StopReason reason);
   void FinishScan(StopReason reason);
-  static void NotifyIfAutomatic(StopReason reason);
-  void DiscardRecording();
-  void WriteCoordinates();
-  Sample TakeSample();
-  static void SendTelemetry(const Sample& sample);
-  void CheckGnss();
-  static Routine SavePreview(std::filesystem::path file);
-  void ReportFailure(const char* messageKey);
-  void AddScan(MeshData scan);
-  void ChooseNextScreen();
+  static void NotifyIfStoppedAutomatically(StopReason reason);
+  void DiscardVideo();
+  void WriteCoordinates();  // called once a second during a video; adds the phone's pose to _videoRegistration
+  RecordedPose TakePoseSample();
+  static void SendTelemetry(const RecordedPose& poseSample);
+  void WarnIfGnssIsLost();
+  static Routine SavePreview(std::filesystem::path previewFile);
+  void HandleFailedScan(const char* messageKey);
+  void StoreScan(MeshData scan);
+  void ShowScreenAfterRecording();
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneVideoRecorder> _videoRecorder;
-  Ref<CaptureLocator> _captureLocator;  // on another object, to correct recordings after this screen is closed
-  Ref<ARMeshingFacade> _meshing;
+  Ref<CaptureLocator> _captureLocator;  // on another object, so it can correct recordings after this screen is closed
+  Ref<ARMeshingFacade> _meshScanner;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   GnssMode _gnssMode{};
@@ -108,10 +108,11 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<StoredBooleanData> _isScanMode;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
-  bool _isRecording = false, _isScanning = false;
-  double _recordingStartSeconds = 0;
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the last video
-  bool _isGnssValid = true;
+  bool _isRecordingVideo = false, _isScanning = false;
+  double _videoStartedAt = 0;
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the current or last video
+  // False if the last pose lacks the fix that the mode ExternalOnly requires. The warning sets it to true again.
+  bool _hasRequiredGnssFix = true;
   double _secondsWithoutGnss = 0;
 };
 

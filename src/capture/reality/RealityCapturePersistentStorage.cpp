@@ -5,19 +5,20 @@
 namespace plom {
 namespace {
 
-constexpr const char* BROKEN_SUFFIX = ".broken";
+constexpr const char* BROKEN_LIST_SUFFIX = ".broken";
 
-// Return true for files that this application has created as a video or a preview, even if they are incomplete.
-bool IsVideo(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
-bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
+// Recognise videos and previews of this application by the start of their names, which incomplete files have, too.
+bool IsVideoFile(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
+bool IsPreviewFile(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
-std::filesystem::path UnusedBrokenName(const std::filesystem::path& file) {
-  const std::string name = file.string() + BROKEN_SUFFIX;
-  std::error_code ignored;
+std::filesystem::path UnusedPathForBrokenList(const std::filesystem::path& file) {
+  const std::string brokenListPath = file.string() + BROKEN_LIST_SUFFIX;
+  std::error_code ignoredError;
   int suffixNumber = 1;
-  while (std::filesystem::exists(name + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignored))
+  while (
+      std::filesystem::exists(brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignoredError))
     ++suffixNumber;
-  return name + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
+  return brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
 }
 
 }  // namespace
@@ -29,30 +30,31 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
   _listFile = folder / storageName;
   try {
     if (std::filesystem::exists(_listFile)) _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_listFile));
-    FindMovedFiles();
-    RemoveUnfinished();
-    RemoveLeftovers();
+    CorrectMovedPaths();
+    RemoveUnfinishedRecordings();
+    DeleteUnlistedFiles();
   } catch (const std::exception& error) {
     _log->LogErrorFormat(
         "Can't load reality captures from storage, content is broken or has incorrect format. The file is renamed. {0}",
         error.what());
-    std::error_code ignored;  // a failure to rename is less important than the broken content
-    std::filesystem::rename(_listFile, UnusedBrokenName(_listFile), ignored);
+    std::error_code ignoredError;  // a failed rename is not logged
+    std::filesystem::rename(_listFile, UnusedPathForBrokenList(_listFile), ignoredError);
   }
 }
 
-// Corrects the paths of all recordings if an update of the application has moved the phone's data folder.
-void RealityCapturePersistentStorage::FindMovedFiles() {
+// Corrects the paths of all recordings if an update of the application has moved the data folder.
+void RealityCapturePersistentStorage::CorrectMovedPaths() {
   for (const CapturePtr& capture : _captures)
     for (std::filesystem::path* file : {&capture->FilePath, &capture->PreviewPath}) {
       const std::filesystem::path movedFile = _listFile.parent_path() / file->filename();
-      std::error_code ignored;
-      if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(movedFile, ignored))
+      std::error_code ignoredError;
+      if (!file->empty() && !std::filesystem::exists(*file, ignoredError) &&
+          std::filesystem::exists(movedFile, ignoredError))
         *file = movedFile;
     }
 }
 
-void RealityCapturePersistentStorage::RemoveUnfinished() {
+void RealityCapturePersistentStorage::RemoveUnfinishedRecordings() {
   std::erase_if(_captures, [this](const CapturePtr& capture) {
     if (capture->IsComplete()) return false;
     _log->LogWarningFormat("The video {0} was never finished.", capture->FileName());
@@ -60,18 +62,18 @@ void RealityCapturePersistentStorage::RemoveUnfinished() {
   });
 }
 
-void RealityCapturePersistentStorage::RemoveLeftovers() {
-  std::error_code ignored;
-  if (std::filesystem::exists(_listFile.string() + BROKEN_SUFFIX, ignored))
-    return;  // keeps all files, because the broken list may name them
-  for (const auto& entry : std::filesystem::directory_iterator(_listFile.parent_path(), ignored)) {
+void RealityCapturePersistentStorage::DeleteUnlistedFiles() {
+  std::error_code ignoredError;
+  if (std::filesystem::exists(_listFile.string() + BROKEN_LIST_SUFFIX, ignoredError))
+    return;  // keeps all files, because the renamed list may contain them
+  for (const auto& entry : std::filesystem::directory_iterator(_listFile.parent_path(), ignoredError)) {
     const std::filesystem::path& file = entry.path();
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
       return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
     });
-    if (isListed || (!IsVideo(file) && !IsPreview(file))) continue;
-    _isVideoLost = _isVideoLost || IsVideo(file);
-    std::filesystem::remove(file, ignored);
+    if (isListed || (!IsVideoFile(file) && !IsPreviewFile(file))) continue;
+    _isVideoLost = _isVideoLost || IsVideoFile(file);
+    std::filesystem::remove(file, ignoredError);
   }
 }
 
@@ -94,10 +96,10 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
     _log->LogException(std::make_exception_ptr(std::invalid_argument("Entry, which you try to remove is null")));
     return false;
   }
-  std::erase_if(_captures, [&](const CapturePtr& stored) { return stored->Id == entry->Id; });
-  std::error_code ignored;
+  std::erase_if(_captures, [&](const CapturePtr& storedCapture) { return storedCapture->Id == entry->Id; });
+  std::error_code error;
   if (_captures.empty())
-    _isListSaved = std::filesystem::remove(_listFile, ignored) || !ignored;
+    _isListSaved = std::filesystem::remove(_listFile, error) || !error;
   else
     SaveStorage();
   return true;

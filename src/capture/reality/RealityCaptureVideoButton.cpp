@@ -12,7 +12,7 @@ namespace {
 
 constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 60;  // canvas units
 constexpr double BYTES_PER_MEGABYTE = 1048576;
-constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
+constexpr int PREVIEW_PIXELS = 256;  // width of the loaded preview; enough for the sharpest screens
 constexpr std::string_view ICON_VIDEO = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
 constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 12 21, 4 16.5 12 12 20 16.5, 12 12 12 3";
 
@@ -20,8 +20,9 @@ constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 1
 std::string MinutesAndSeconds(const std::string& time) { return time.size() >= 8 ? time.substr(3, 5) : "00:00"; }
 
 std::string DurationOf(const RealityCapture& capture) {
-  if (const auto* video = dynamic_cast<const RealityCaptureVideoCreateViewModel*>(capture.Registration.get()))
-    return MinutesAndSeconds(video->Coordinates.empty() ? "" : video->Coordinates.back().Time);
+  if (const auto* videoRegistration =
+          dynamic_cast<const RealityCaptureVideoCreateViewModel*>(capture.Registration.get()))
+    return MinutesAndSeconds(videoRegistration->Coordinates.empty() ? "" : videoRegistration->Coordinates.back().Time);
   return MinutesAndSeconds(
       dynamic_cast<const RealityCaptureModelCreateViewModel&>(*capture.Registration).Coordinate.Time);
 }
@@ -31,10 +32,10 @@ std::string DurationOf(const RealityCapture& capture) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _capture = model;
-  CreationDate->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
-  Length->SetText(DurationOf(*model));
-  Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
-  Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
+  CreationDateText->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
+  LengthText->SetText(DurationOf(*model));
+  KindText->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
+  SizeText->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
   VideoPreview->SetActive(model->IsVideo());
   LidarPreview->SetActive(!model->IsVideo());
   PreviewImage->SetTexture(DefaultVideoPreviewIcon);
@@ -44,45 +45,47 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
 }
 
 // Makes the row higher if its text needs more lines, such as the date on a narrow phone.
-void RealityCaptureVideoButton::FitHeight() const {
-  float& height = Object().Get<LayoutElement>()->PreferredSize.y;
-  const float textHeight = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
-  if (const float newHeight = std::max(ROW_HEIGHT, textHeight); newHeight != std::exchange(height, newHeight))
-    Object().SubtreeChanged();
+void RealityCaptureVideoButton::FitRowToText() const {
+  float& rowHeight = Object().Get<LayoutElement>()->PreferredSize.y;
+  const float textHeight = PreferredSizeOf(*CreationDateText->Object().Parent()).y + 2 * SCREEN_SPACING;
+  if (const float requiredHeight = std::max(ROW_HEIGHT, textHeight);
+      requiredHeight != std::exchange(rowHeight, requiredHeight))
+    Object().MarkSubtreeChanged();
 }
 
 // Loads the preview as soon as its file exists, which may be a little later than the video. Another thread makes the
 // picture smaller: at full size, the previews of a whole day would need too much memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
-  FitHeight();
+  FitRowToText();
   if (_isWaitingForPreview && std::filesystem::exists(_capture->PreviewPath)) {
     _isWaitingForPreview = false;
     _previewJob = RunJob([path = _capture->PreviewPath] {
       const Image fullImage = ReadImage(path);
-      const int side = std::min(fullImage.Width, fullImage.Height), size = std::min(side, PREVIEW_PIXELS);
-      return Resized(Cropped(fullImage, 0, 0, side, side), size, size);
+      const int croppedSize = std::min(fullImage.Width, fullImage.Height),
+                previewSize = std::min(croppedSize, PREVIEW_PIXELS);
+      return Resized(Cropped(fullImage, 0, 0, croppedSize, croppedSize), previewSize, previewSize);
     });
   }
   if (!_previewJob || !_previewJob->IsDone()) return;
-  const auto preview = std::exchange(_previewJob, nullptr);
-  if (preview->Failure()) return;  // the icon stays visible instead of a preview
-  PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
+  const auto finishedPreviewJob = std::exchange(_previewJob, nullptr);
+  if (finishedPreviewJob->Failure()) return;  // the icon stays visible instead of a preview
+  PreviewImage->SetTexture(std::make_shared<Texture>(finishedPreviewJob->Result()));
   PreviewImage->SetTint(WHITE);
 }
 
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   using enum plom::UploadingState;
   _state = state;
-  const auto showState = [this](const char* stateKey, Colour colour) {
-    State->SetText(Localise(std::string("RealityCapture/") + stateKey));
-    State->SetTint(colour);
+  const auto showStateText = [this](const char* stateKey, Colour colour) {
+    StateText->SetText(Localise(std::string("RealityCapture/") + stateKey));
+    StateText->SetTint(colour);
   };
-  const bool isWaiting = state == None || state == Canceled || state == Failed;
-  if (state == None || state == Canceled) showState("default_sending_status", HINT_COLOUR);
-  if (state == Queued) showState("queued_sending_status", WARNING_COLOUR);
-  if (state == InProgress) showState("in_progress_sending_status", ACCENT_COLOUR);
-  if (state == Failed) showState("failed_sending_status", DANGER_COLOUR);
-  if (isWaiting && _capture->MayBeStored) showState("may_be_stored_status", WARNING_COLOUR);
+  const bool canBeSent = state == None || state == Canceled || state == Failed;
+  if (state == None || state == Canceled) showStateText("default_sending_status", HINT_COLOUR);
+  if (state == Queued) showStateText("queued_sending_status", WARNING_COLOUR);
+  if (state == InProgress) showStateText("in_progress_sending_status", ACCENT_COLOUR);
+  if (state == Failed) showStateText("failed_sending_status", DANGER_COLOUR);
+  if (canBeSent && _capture->MayBeOnServer) showStateText("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }
@@ -95,54 +98,58 @@ void RealityCaptureVideoButton::CancelUploadButtonClick() {
 
 void BuildRecordingRow(SceneObject& root) {
   root.GetOrAdd<RectTransform>();
-  auto& row = root.Add<RealityCaptureVideoButton>();
+  auto& recordingRow = root.Add<RealityCaptureVideoButton>();
   root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(root, "Line", LINE_COLOUR);
-  RectOf(line.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
-  row.SeparateLine = &line.Object();
+  auto& separatorLine = AddImage(root, "Line", SEPARATOR_COLOUR);
+  RectOf(separatorLine.Object()).SetAnchors({0, 1}, {1, 1}).SetSizeDelta({0, 1});
+  recordingRow.SeparatorLine = &separatorLine.Object();
 
-  SceneObject& picture = AddRectangle(root, "Picture");
-  RectOf(picture).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
-  auto& videoPreview = AddImage(picture, "Film");
-  RectOf(videoPreview.Object()).Stretch();
-  row.PreviewImage = &videoPreview;
-  row.VideoPreview = &videoPreview.Object();
-  row.DefaultVideoPreviewIcon = IconTexture(ICON_VIDEO);
-  auto& scanPreview = AddImage(picture, "Scan", FIELD_COLOUR);
-  RectOf(scanPreview.Object()).Stretch();
+  SceneObject& previewArea = AddRectangle(root, "Picture");
+  RectOf(previewArea).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
+  auto& videoPreview = AddImage(previewArea, "Film");
+  RectOf(videoPreview.Object()).FillParent();
+  recordingRow.PreviewImage = &videoPreview;
+  recordingRow.VideoPreview = &videoPreview.Object();
+  recordingRow.DefaultVideoPreviewIcon = IconTexture(ICON_VIDEO);
+  auto& scanPreview = AddImage(previewArea, "Scan", FIELD_COLOUR);
+  RectOf(scanPreview.Object()).FillParent();
   AddIcon(scanPreview.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
-  row.LidarPreview = &scanPreview.Object();
+  recordingRow.LidarPreview = &scanPreview.Object();
 
-  SceneObject& texts = AddRectangle(root, "Texts");
-  RectOf(texts).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
-  auto& lines = texts.Add<ListLayout>();
-  lines.ChildAlignment = TextAlignment::Left;
-  const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
-  row.Kind = addText("Kind", TextRole::Heading);
-  row.CreationDate = addText("Date", TextRole::Note);
-  TextFormat smallFormat = FormatOf(TextRole::Note);
-  smallFormat.Size = 13;  // fits on a narrow phone
-  row.CreationDate->SetFormat(smallFormat);
-  TextFormat unwrappedFormat = smallFormat;
-  unwrappedFormat.Wrap = false;
-  SceneObject& figures = AddRectangle(texts, "Figures");
-  auto& figureLayout = figures.Add<ListLayout>();
-  figureLayout.IsVertical = false;
-  figureLayout.Spacing = SCREEN_SPACING;
-  row.Length = &AddText(figures, "Length", "", unwrappedFormat);
-  row.Size = &AddText(figures, "Size", "", unwrappedFormat);
-  row.State = addText("State", TextRole::Note);
+  SceneObject& textColumn = AddRectangle(root, "Texts");
+  RectOf(textColumn).FillParent(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_TARGET_SIZE, SCREEN_SPACING);
+  auto& textLayout = textColumn.Add<ListLayout>();
+  textLayout.ChildAlignment = TextAlignment::Left;
+  const auto addText = [&](const char* name, TextRole role) { return &AddText(textColumn, name, "", FormatOf(role)); };
+  recordingRow.KindText = addText("Kind", TextRole::Heading);
+  recordingRow.CreationDateText = addText("Date", TextRole::Note);
+  TextFormat smallTextFormat = FormatOf(TextRole::Note);
+  smallTextFormat.Size = 13;  // fits on a narrow phone
+  recordingRow.CreationDateText->SetFormat(smallTextFormat);
+  TextFormat singleLineFormat = smallTextFormat;
+  singleLineFormat.Wrap = false;
+  SceneObject& detailRow = AddRectangle(textColumn, "Figures");
+  auto& detailLayout = detailRow.Add<ListLayout>();
+  detailLayout.IsVertical = false;
+  detailLayout.Spacing = SCREEN_SPACING;
+  recordingRow.LengthText = &AddText(detailRow, "Length", "", singleLineFormat);
+  recordingRow.SizeText = &AddText(detailRow, "Size", "", singleLineFormat);
+  recordingRow.StateText = addText("State", TextRole::Note);
 
-  const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {
-    auto& button = AddIconButton(root, name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-fromRight, 0});
-    button.Clicked.AddListener(&row, click);
-    return Ref<SceneObject>(&button.Object());
+  const auto addButton = [&](const char* name, std::string_view icon, float rightOffset, auto onClick) {
+    auto& rowButton = AddIconButton(root, name, icon, Background::Sheet);
+    RectOf(rowButton.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE), {-rightOffset, 0});
+    rowButton.Clicked.AddListener(&recordingRow, onClick);
+    return Ref<SceneObject>(&rowButton.Object());
   };
-  row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // a second tap would remove the recording from the queue
-  row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
-  row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
+  recordingRow.SendButton =
+      addButton("Send", ICON_SEND, TOUCH_TARGET_SIZE, [&recordingRow] { recordingRow.SendButtonClick(); });
+  // Ignores the second tap of a double tap, because it would remove the recording from the queue.
+  recordingRow.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;
+  recordingRow.DeleteButton =
+      addButton("Delete", ICON_DELETE, 0, [&recordingRow] { recordingRow.DeleteButtonClick(); });
+  recordingRow.CancelButton =
+      addButton("Cancel", ICON_STOP, 0, [&recordingRow] { recordingRow.CancelUploadButtonClick(); });
 }
 
 }  // namespace plom

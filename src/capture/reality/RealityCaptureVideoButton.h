@@ -11,9 +11,9 @@ inline constexpr std::string_view ICON_SEND = "12 4 12 19, 6 13 12 19 18 13";
 
 class RealityCaptureVideoButton : public Component {
  public:
-  Ref<TextGraphic> CreationDate, Length, Size, Kind, State;
+  Ref<TextGraphic> CreationDateText, LengthText, SizeText, KindText, StateText;
   Ref<ImageGraphic> PreviewImage;
-  Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparateLine, VideoPreview, LidarPreview;
+  Ref<SceneObject> SendButton, DeleteButton, CancelButton, SeparatorLine, VideoPreview, LidarPreview;
   TexturePtr DefaultVideoPreviewIcon;
   Event<const CapturePtr&> SendRequested, DeleteRequested, CancelRequested;
 
@@ -27,7 +27,7 @@ class RealityCaptureVideoButton : public Component {
   void OnEveryFrame() override;
 
  private:
-  void FitHeight() const;
+  void FitRowToText() const;
 
   CapturePtr _capture;
   bool _isWaitingForPreview = false;

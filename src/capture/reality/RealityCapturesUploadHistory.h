@@ -18,15 +18,17 @@ class IRealityCapturesUploadHistory {
 
   virtual int RealityCapturesCount() const = 0;
   virtual int VideosCountForActiveCompany() const = 0;
-  // Throws std::invalid_argument if the recording is in the list already. The next three methods throw it if the
-  // recording is not in the list.
+  // Throws std::invalid_argument if the recording is in the list already. The next three methods throw this exception
+  // if the recording is not in the list.
   virtual void AddVideoToHistory(const CapturePtr& capture) = 0;
   virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // if already queued, removes it from the queue
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
   virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // deletes its files, too
-  // Saves the registration of a recording after a change, for example of its position. Ignores it if it is not stored.
+  // Saves a recording's registration after a change, for example of its position. Has no effect if the storage does not
+  // contain the recording.
   virtual void SaveRegistration(const RealityCapturePtr& registration) = 0;
-  // Loads the list for the active company and team, and continues their uploads.
+  // Loads the list for the active company and team. Queues the uploads that were interrupted or waiting, except
+  // recordings that may be on the server already.
   virtual void RestoreHistoryFromPreviousSession() = 0;
   virtual std::vector<CapturePtr> GetHistory() const = 0;
 };
@@ -50,14 +52,14 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   bool IsListed(const CapturePtr& capture) const;
   CapturePtr Find(const CapturePtr& capture) const;
   bool IsOfActiveTeam(const CapturePtr& capture) const;
-  void HandleStateChange(const CapturePtr& capture, UploadingState state);
+  void HandleUploadStateChange(const CapturePtr& capture, UploadingState state);
   void DeleteFromPhone(const CapturePtr& capture);
-  void SaveInNextFrame();
+  void SaveListInNextFrame();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
-  const Ref<BackgroundVideosUploader> _uploader;
+  const Ref<BackgroundVideosUploader> _backgroundUploader;
   const std::shared_ptr<RealityCapturePersistentStorage> _storage;
-  const SessionPtr _session;
+  const SessionPtr _sessionProperties;
   std::vector<CapturePtr> _captures;
   const Subscription _uploadStateSubscription;
 };

@@ -17,53 +17,53 @@ std::string LocalisedText(const char* key) { return Localise(std::string("Realit
 void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history,
                                              RectTransformFitter panelFitter) {
   if (!history) throw std::invalid_argument("[UploadHistoryMenuController]: Argument history is null");
-  _panelFitter = panelFitter;
+  _panelHeightFitter = panelFitter;
   _uploadHistory = std::move(history);
-  _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
+  _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleUploadStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
-  Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
+  SwipeHandler->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
   for (const CapturePtr& capture : _uploadHistory->GetHistory())
     if (capture->IsComplete()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *=
-      _panelFitter->CanvasScalerResolutionProportion() / _panelFitter->ScreenResolutionProportion();
-  UpdateLabels();
+      _panelHeightFitter->CanvasScalerResolutionProportion() / _panelHeightFitter->ScreenResolutionProportion();
+  UpdateTextsAndButton();
 }
 
 void UploadHistoryMenuController::ShowMenu() {
   Screen->SetActive(true);
-  UpdateLabels();
-  StartRoutine(Relayout(this));
+  UpdateTextsAndButton();
+  StartRoutine(FitPanelToRows(this));
 }
 
 void UploadHistoryMenuController::HideMenu() { Screen->SetActive(false); }
 
 void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
   CreateRow(capture);
-  UpdateLabels();
-  StartRoutine(Relayout(this));
+  UpdateTextsAndButton();
+  StartRoutine(FitPanelToRows(this));
 }
 
-void UploadHistoryMenuController::UpdateLabels() {
-  const auto count = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
-  SendText->SetText(ToUpperForUser(LocalisedText(count < 2 ? "upload" : "upload_all")));
-  SendCount->SetText(count < 2 ? "" : std::to_string(count));
-  SendImage->SetActive(count < 2);
-  SendButton->SetInteractable(count > 0);
-  for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
+void UploadHistoryMenuController::UpdateTextsAndButton() {
+  const auto sendableCount = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeOnServer; });
+  SendButtonText->SetText(ToUpperForUser(LocalisedText(sendableCount < 2 ? "upload" : "upload_all")));
+  SendCountText->SetText(sendableCount < 2 ? "" : std::to_string(sendableCount));
+  SendButtonIcon->SetActive(sendableCount < 2);
+  SendButton->SetInteractable(sendableCount > 0);
+  for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparatorLine->SetActive(i > 0);
   if (!_rows.empty() && _emptyListText) DestroyNow(_emptyListText);
   if (!_rows.empty() || _emptyListText) return;
-  auto& text = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
-  _emptyListText = &text.Object();
+  auto& placeholderText = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
+  _emptyListText = &placeholderText.Object();
 }
 
-void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
+void UploadHistoryMenuController::HandleUploadStateChange(const CapturePtr& capture, UploadingState state) {
   if (state == UploadingState::Done) return RemoveRow(capture);
   for (const auto& [rowCapture, row] : _rows)
     if (rowCapture == capture) {
       row->SetUploadingState(state);
-      return state == UploadingState::Failed ? UpdateLabels() : void();
+      return state == UploadingState::Failed ? UpdateTextsAndButton() : void();
     }
   throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
 }
@@ -75,24 +75,26 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
   if (capture == _captureToDelete) ConfirmationDialog->HideDialog();
-  UpdateLabels();
-  StartRoutine(Relayout(this));
+  UpdateTextsAndButton();
+  StartRoutine(FitPanelToRows(this));
 }
 
 void UploadHistoryMenuController::SendAllVideosRequested() {
   for (const auto& [capture, row] : std::vector(_rows))
-    if (!capture->MayBeStored && row->UploadingState() != UploadingState::Queued &&
+    if (!capture->MayBeOnServer && row->UploadingState() != UploadingState::Queued &&
         row->UploadingState() != UploadingState::InProgress)
       _uploadHistory->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
+void UploadHistoryMenuController::AskToDeleteRecording(std::function<void()> deleteRecording,
+                                                       CapturePtr listedCapture) {
   _captureToDelete = std::move(listedCapture);
-  std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
+  std::string questionText = FormatQuestion(LocalisedText("video_removing_dialog_header"));
   // The question names the recording, so that the user notices if the rows have moved just before the tap.
   for (const auto& [capture, row] : _rows)
-    if (capture == _captureToDelete) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
-  ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
+    if (capture == _captureToDelete)
+      questionText += "\n" + row->CreationDateText->Text() + " (" + row->LengthText->Text() + ")";
+  ConfirmationDialog->Ask(questionText, LocalisedText("yes"), std::move(deleteRecording));
 }
 
 void UploadHistoryMenuController::HandleSwipe(SwipeDirection direction) {
@@ -106,63 +108,63 @@ Routine UploadHistoryMenuController::CloseBySliding(Ref<UploadHistoryMenuControl
   Routine animation = menu->PanelAnimator->FadeIn(OccupiedArea::None);
   co_yield animation;
   menu->CloseButton->Clicked.Invoke();
-  menu->Swipes->ResetSwipeStates();
+  menu->SwipeHandler->ResetSwipeStates();
 }
 
 // Makes the panel as high as its rows. Waits for the end of the frame, because only then the rows have their size.
-Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> menu) {
+Routine UploadHistoryMenuController::FitPanelToRows(Ref<UploadHistoryMenuController> menu) {
   co_yield EndOfFrame{};
-  const float height = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
-  const float heightFraction =
-      menu->_panelFitter->AnchorFitter(height, menu->MinMenuHeightInAnchorPoints, menu->MaxMenuHeightInAnchorPoints);
+  const float panelHeight = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
+  const float heightFraction = menu->_panelHeightFitter->AnchorFitter(panelHeight, menu->MinMenuHeightInAnchorPoints,
+                                                                      menu->MaxMenuHeightInAnchorPoints);
   menu->Panel->SetAnchors({0, 0}, {1, heightFraction});
 }
 
 void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
-  const auto object = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
-  auto& row = *object->Get<RealityCaptureVideoButton>();
+  const auto rowObject = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
+  auto& row = *rowObject->Get<RealityCaptureVideoButton>();
   row.Initialize(capture);
   row.SendRequested.AddListener(
       this, [this](const CapturePtr& recording) { _uploadHistory->StartVideoUploading(recording); });
   row.CancelRequested.AddListener(
       this, [this](const CapturePtr& recording) { _uploadHistory->CancelVideoUploading(recording); });
   row.DeleteRequested.AddListener(this, [this](const CapturePtr& recording) {
-    const auto remove = [this, recording] {
+    const auto removeRecording = [this, recording] {
       _uploadHistory->RemoveVideoFromHistory(recording);
       RemoveRow(recording);
     };
-    ConfirmDeletion(remove, recording);
+    AskToDeleteRecording(removeRecording, recording);
   });
   _rows.emplace_back(capture, &row);
 }
 
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
-  SceneObject& host = AddRectangle(screenRoot, "HistoryScreen");  // stays active when the panel is hidden
-  RectOf(host).Stretch();
-  auto& menu = host.Add<UploadHistoryMenuController>();
-  SceneObject& screen = AddRectangle(host, "Screen");
-  RectOf(screen).Stretch();
+  SceneObject& menuObject = AddRectangle(screenRoot, "HistoryScreen");  // stays active when the panel is hidden
+  RectOf(menuObject).FillParent();
+  auto& menu = menuObject.Add<UploadHistoryMenuController>();
+  SceneObject& screen = AddRectangle(menuObject, "Screen");
+  RectOf(screen).FillParent();
   menu.Screen = &screen;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
-  RectOf(panel).Stretch();
+  RectOf(panel).FillParent();
   panel.Add<Mask>();  // clips the content during the animation
   panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
-  menu.Swipes = &panel.Add<SwipeEventHandler>();
+  menu.SwipeHandler = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();
   AddTitle(panel, LocalisedText("title"));
   menu.CloseButton = &AddCloseButton(panel);
   menu.Container = &RectOf(AddScrollingList(panel, "Recordings", true));
-  auto& sendAllButton = AddAction(AddFooter(panel), "SendAll", "");
+  auto& sendAllButton = AddActionButton(AddFooter(panel), "SendAll", "");
   menu.SendButton = &sendAllButton;
-  menu.SendText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
-  auto& count = AddText(sendAllButton.Object(), "Number", "",
-                        FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(count.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
-  menu.SendCount = &count;
-  auto& image = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
-  RectOf(image.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
-  menu.SendImage = &image.Object();
+  menu.SendButtonText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
+  auto& countText = AddText(sendAllButton.Object(), "Number", "",
+                            FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  RectOf(countText.Object()).PlaceAtAnchor({1, 0.5f}, {TOUCH_TARGET_SIZE, TOUCH_TARGET_SIZE});
+  menu.SendCountText = &countText;
+  auto& sendIcon = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
+  RectOf(sendIcon.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
+  menu.SendButtonIcon = &sendIcon.Object();
   screen.SetActive(false);
   return menu;
 }

@@ -1,4 +1,4 @@
-// The panel with the recordings that are still on the phone. It has a row for each, and slides in from below.
+// The panel with the recordings that are still on the phone. It has a row for each recording.
 #pragma once
 
 #include "DialogScreenController.h"
@@ -20,31 +20,31 @@ class UploadHistoryMenuController : public Component {
   Ref<SceneObject> Screen;
   Ref<RectTransform> Panel, Container;
   Ref<Button> CloseButton, SendButton;
-  Ref<TextGraphic> SendText, SendCount;
-  Ref<SceneObject> SendImage;
+  Ref<TextGraphic> SendButtonText, SendCountText;
+  Ref<SceneObject> SendButtonIcon;
   Ref<DialogScreenController> ConfirmationDialog;
-  Ref<SwipeEventHandler> Swipes;
+  Ref<SwipeEventHandler> SwipeHandler;
   Ref<UIAnimator> PanelAnimator;
 
   void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history, RectTransformFitter panelFitter);
   void ShowMenu();
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
-  void SendAllVideosRequested();  // except recordings that may be on the server already
-  // Asks the user before a recording is deleted. If it is in the list, the question closes when its row is removed.
-  void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
+  void SendAllVideosRequested();  // skips recordings that may be on the server already
+  // Asks the user, and calls deleteRecording after a "yes". The question closes if the row of listedCapture is removed.
+  void AskToDeleteRecording(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 
  private:
   void CreateRow(const CapturePtr& capture);
-  void HandleStateChange(const CapturePtr& capture, UploadingState state);
+  void HandleUploadStateChange(const CapturePtr& capture, UploadingState state);
   void RemoveRow(const CapturePtr& capture);
   void HandleSwipe(SwipeDirection direction);
-  void UpdateLabels();
+  void UpdateTextsAndButton();
   static Routine CloseBySliding(Ref<UploadHistoryMenuController> menu);
-  static Routine Relayout(Ref<UploadHistoryMenuController> menu);
+  static Routine FitPanelToRows(Ref<UploadHistoryMenuController> menu);
 
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
-  std::optional<RectTransformFitter> _panelFitter;
+  std::optional<RectTransformFitter> _panelHeightFitter;
   std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
   Ref<SceneObject> _emptyListText;
   CapturePtr _captureToDelete;

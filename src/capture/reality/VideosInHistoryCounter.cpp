@@ -12,24 +12,24 @@ void VideosInHistoryCounter::Initialize(std::shared_ptr<IRealityCapturesUploadHi
 }
 
 void VideosInHistoryCounter::ShowCount() {
-  const int count = _uploadHistory->VideosCountForActiveCompany();
-  Indicator->SetActive(count != 0);
-  Counter->SetText(std::to_string(count));
+  const int recordingCount = _uploadHistory->VideosCountForActiveCompany();
+  Badge->SetActive(recordingCount != 0);
+  CountText->SetText(std::to_string(recordingCount));
 }
 
 VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
-  constexpr float SIZE = 24;
-  auto& disc = AddImage(button, "Badge", DANGER_COLOUR);
-  disc.SetSprite(DiscSprite());
-  disc.IsHittable = false;
-  RectOf(disc.Object()).Place({1, 1}, Vector2(SIZE));
+  constexpr float BADGE_SIZE = 24;
+  auto& badge = AddImage(button, "Badge", DANGER_COLOUR);
+  badge.SetSprite(DiscSprite());
+  badge.IsHittable = false;
+  RectOf(badge.Object()).PlaceAtAnchor({1, 1}, Vector2(BADGE_SIZE));
   auto& counter = button.Add<VideosInHistoryCounter>();
-  TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
-  format.Tint = WHITE;
-  auto& text = AddText(disc.Object(), "Number", "", format);
-  RectOf(text.Object()).Stretch();
-  counter.Counter = &text;
-  counter.Indicator = &disc.Object();
+  TextFormat countFormat = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
+  countFormat.Tint = WHITE;
+  auto& countText = AddText(badge.Object(), "Number", "", countFormat);
+  RectOf(countText.Object()).FillParent();
+  counter.CountText = &countText;
+  counter.Badge = &badge.Object();
   return counter;
 }
 

@@ -8,8 +8,8 @@ namespace plom {
 
 class VideosInHistoryCounter : public Component {
  public:
-  Ref<TextGraphic> Counter;
-  Ref<SceneObject> Indicator;
+  Ref<TextGraphic> CountText;
+  Ref<SceneObject> Badge;
   void Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history);
 
  private:

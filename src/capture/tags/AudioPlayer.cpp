@@ -5,36 +5,36 @@
 
 namespace plom {
 
-void AudioPlayer::SetClip(std::shared_ptr<const SoundClip> clip) {
+void AudioPlayer::SetSoundClip(std::shared_ptr<const SoundClip> clip) {
   StopPlayback();
-  _clip = std::move(clip);
-  UpdateDisplay(0);
+  _soundClip = std::move(clip);
+  ShowPlaybackPosition(0);
 }
 
 void AudioPlayer::StartPlayback() {
-  if (!_clip || IsPlaying()) return;
-  _playbackId = CurrentPhone().Speaker->Play(*_clip, 1, false);
-  UpdateDisplay(0);
+  if (!_soundClip || IsPlaying()) return;
+  _playbackId = CurrentPhone().Speaker->Play(*_soundClip, 1, false);
+  ShowPlaybackPosition(0);
 }
 
 void AudioPlayer::StopPlayback() {
   if (!_playbackId) return;
   CurrentPhone().Speaker->Stop(*std::exchange(_playbackId, std::nullopt));
-  UpdateDisplay(0);
+  ShowPlaybackPosition(0);
 }
 
 void AudioPlayer::OnEveryFrame() {
   if (!_playbackId) return;
   const ISpeaker& speaker = *CurrentPhone().Speaker;
-  speaker.IsPlaying(*_playbackId) ? UpdateDisplay(speaker.PositionSeconds(*_playbackId)) : StopPlayback();
+  speaker.IsPlaying(*_playbackId) ? ShowPlaybackPosition(speaker.PositionSeconds(*_playbackId)) : StopPlayback();
 }
 
-void AudioPlayer::UpdateDisplay(double positionSeconds) {
+void AudioPlayer::ShowPlaybackPosition(double positionSeconds) {
   if (!TimerText) return;  // the screen is being destroyed
-  const double length = _clip ? _clip->Seconds() : 0;
-  TimerText->SetText(FormatDuration(length - positionSeconds));
+  const double clipSeconds = _soundClip ? _soundClip->DurationSeconds() : 0;
+  TimerText->SetText(FormatDuration(clipSeconds - positionSeconds));
   TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal,
-                            length > 0 ? static_cast<float>(positionSeconds / length) : 0);
+                            clipSeconds > 0 ? static_cast<float>(positionSeconds / clipSeconds) : 0);
   PlayButton->SetActive(!IsPlaying());
   StopButton->SetActive(IsPlaying());
 }

@@ -12,7 +12,7 @@ class AudioPlayer : public Component {
   Ref<ImageGraphic> TimerProgressBar;
   Ref<SceneObject> PlayButton, StopButton;  // one of them is visible
 
-  void SetClip(std::shared_ptr<const SoundClip> clip);
+  void SetSoundClip(std::shared_ptr<const SoundClip> clip);
   void StartPlayback();  // does nothing without a clip
   void StopPlayback();
   bool IsPlaying() const { return _playbackId.has_value(); }
@@ -21,10 +21,10 @@ class AudioPlayer : public Component {
   void OnDisabled() override { StopPlayback(); }
 
  private:
-  void UpdateDisplay(double positionSeconds);
+  void ShowPlaybackPosition(double positionSeconds);
 
-  std::shared_ptr<const SoundClip> _clip;  // may be null
-  std::optional<int> _playbackId;          // empty if nothing is being played
+  std::shared_ptr<const SoundClip> _soundClip;  // may be null
+  std::optional<int> _playbackId;               // empty if nothing is being played
 };
 
 }  // namespace plom

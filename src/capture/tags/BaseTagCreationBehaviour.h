@@ -26,7 +26,7 @@ PLOM_DESCRIBE_ENUM(TagCreationState, PositionTranslation, ContentEditing, Captur
                    LinkingTag)
 enum class TagCreationEvent {
   NextStepRequested,    // the user has chosen the position
-  SubmissionRequested,  // a separate event, so that a double tap on "Place" sends no empty tag
+  SubmissionRequested,  // separate from NextStepRequested: else a double tap on "Place" would send an empty tag
   Canceled,
   PhotoMade,
   AddVoiceRequested,
@@ -58,7 +58,7 @@ class BaseTagCreationBehaviour : public Component {
   Ref<SceneObject> CapturingScreen;
   Ref<Button> MakePhotoButton, CancelPhotoButton;
   Ref<VoiceRecordController> VoiceRecorder;
-  Ref<LinkerTagController> Linker;
+  Ref<LinkerTagController> LinkScreen;
   Ref<DialogScreenController> Dialog;
 
   State CurrentState() const { return _fsm.GetCurrentState(); }
@@ -70,40 +70,40 @@ class BaseTagCreationBehaviour : public Component {
  protected:
   BaseTagCreationBehaviour();
 
-  virtual void SetupFsmTransitions() = 0;  // for the states from choosing the position to sending
-  virtual void Discard() = 0;
+  virtual void SetupFsmTransitions() = 0;  // adds the transitions between choosing the position, the form and sending
+  virtual void CloseWithoutSending() = 0;
 
-  SceneObject& PreviewInstance();  // the tag's preview in the scene; created on first use
+  SceneObject& TagPreview();  // the tag's preview in the scene; created on first use
   // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
-  // the step before: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
-  void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
+  // the previous step: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
+  void RunSendingRoutine(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
   // Uploads the photo and the voice message, except files that an earlier attempt has already uploaded.
   Routine UploadMedia();
   // Returns the tag with the content that the user has entered, but without a location.
-  TagsApiClient::Tag CreateTagData() const;
-  GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
-  void CreateTag(const TagPtr& tag) const;
+  TagsApiClient::Tag CreateTagFromForm() const;
+  GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;  // altitude: metres above the ground
+  void CreateTag(const TagPtr& tag) const;  // adds the tag's marker to the scene, or replaces the old marker
   void TypeChanged(TagType type);
-  void ShowLink(const PlacemarkPtr& placemark);
+  void SetLinkedPlacemark(const PlacemarkPtr& placemark);
 
   using Fsm = TransitionTableFsm<Event, State, BaseTagCreationBehaviour>;
   Fsm _fsm;
   const LogPtr _log;
   TagType _tagType = TagType::Comment;
-  std::shared_ptr<void> _reliefToken;  // keeps the relief of the ground visible
-  PlacemarkPtr _linkedPlacemark;       // null if the tag is not linked to a placemark
+  std::shared_ptr<void> _reliefVisibilityToken;  // keeps the relief of the ground visible
+  PlacemarkPtr _linkedPlacemark;                 // null if the tag is not linked to a placemark
   ScreenshotCreator _photo;
   Sending _sending{*this};
 
  private:
-  auto Triggering(Event event) {
+  auto CreateEventTrigger(Event event) {
     return [this, event] { _fsm.TriggerEvent(event); };
   }
-  void HandlePhotoButtons();
-  void HandleVoiceButtons();
-  void HandleLinkButtons();
+  void ConnectPhotoButtons();
+  void ConnectVoiceButtons();
+  void ConnectLinkButtons();
   void CreateStates();
-  void AddEditingTransitions();  // from the form to photo, voice message and link, and back
+  void AddEditingTransitions();  // between the form and the screens for photo, voice message and link
   void TakePhoto();
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
@@ -111,7 +111,7 @@ class BaseTagCreationBehaviour : public Component {
   Ref<SceneObject> _tagPreview;
 };
 
-// Adds all widgets to the root of a screen, which must have its controller already.
+// Adds all widgets of a screen to its root, and connects them with tagScreen, which is a component of the root.
 void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& tagScreen, std::string placeCaption);
 
 }  // namespace plom

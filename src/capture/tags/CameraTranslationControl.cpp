@@ -11,47 +11,48 @@
 namespace plom {
 namespace {
 
-constexpr double NO_START = std::numeric_limits<double>::infinity();
+constexpr double NEVER = std::numeric_limits<double>::infinity();
 
-std::string FormatMetres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
+std::string FormatMetres(float metres) { return FormatNumberForUser(metres, 2, 2) + "m"; }
 
-// Places the button beside the other widgets in landscape. The panel is then low, and does not cover the object.
+// Arranges the panel's widgets side by side in landscape, because a higher panel would cover the placed object.
 void ArrangePanel(SceneObject& panel) {
   constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   RectOf(panel).SetSizeDelta({isPortrait ? PORTRAIT_WIDTH : LANDSCAPE_WIDTH, 0});
-  auto& list = *panel.Get<ListLayout>();
-  list.IsVertical = isPortrait;
-  list.ExpandsWidth = !isPortrait;
+  auto& panelLayout = *panel.Get<ListLayout>();
+  panelLayout.IsVertical = isPortrait;
+  panelLayout.ExpandsWidth = !isPortrait;
 }
 
 }  // namespace
 
 void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
-// Changes the object's distance within its limits. If the object is already outside, it does not jump to the limit.
+// Changes the object's distance within its limits. An object that is already outside does not jump to the limit.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
-  _followStartSeconds =
-      std::min(_followStartSeconds, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
-  const float centimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
-  SetDistance(std::clamp(_cameraDistance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
-                         std::max(MAX_DISTANCE, _cameraDistance)));
+  // Ends the effect of StopFollowingCamera(): the object follows the camera again.
+  _cameraFollowStartsAt = std::min(_cameraFollowStartsAt, CurrentClock().FrameStartedAt());
+  const float swipeCentimetres = (pointer.Position.y - pointer.PreviousPosition.y) / (10 * PixelsPerMillimetre());
+  SetObjectDistance(std::clamp(_distanceFromCamera + swipeCentimetres * SwipeSensitivity,
+                               std::min(MIN_DISTANCE, _distanceFromCamera),
+                               std::max(MAX_DISTANCE, _distanceFromCamera)));
 }
 
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
   _movedObject = targetObject;
-  SetDistance(distance);
-  ShowDepth();
+  SetObjectDistance(distance);
+  ShowObjectDepth();
 }
 
-void CameraTranslationControl::SetDistance(float metres) {
-  _cameraDistance = metres;
-  DistanceValue->SetText(FormatMetres(_cameraDistance));
+void CameraTranslationControl::SetObjectDistance(float metres) {
+  _distanceFromCamera = metres;
+  DistanceText->SetText(FormatMetres(_distanceFromCamera));
 }
 
 void CameraTranslationControl::OnEnabled() {
-  constexpr double DELAY = 0.25;  // seconds until the object follows the camera
-  if (_followStartSeconds != NO_START) _followStartSeconds = CurrentClock().FrameSeconds() + DELAY;
+  constexpr double FOLLOW_DELAY = 0.25;  // seconds until the object follows the camera
+  if (_cameraFollowStartsAt != NEVER) _cameraFollowStartsAt = CurrentClock().FrameStartedAt() + FOLLOW_DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
@@ -60,60 +61,64 @@ void CameraTranslationControl::OnDisabled() {
   if (_surfaceDetector) _surfaceDetector->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::ReleaseTarget() { _followStartSeconds = NO_START; }
+void CameraTranslationControl::StopFollowingCamera() { _cameraFollowStartsAt = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_movedObject && CurrentClock().FrameSeconds() >= _followStartSeconds) FollowCamera();
+  if (_movedObject && CurrentClock().FrameStartedAt() >= _cameraFollowStartsAt) FollowCamera();
 }
 
 // Places the object in front of the camera, or on a detected surface if one is close to this point.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  Vector3 point = camera.Position() + camera.Forward() * _cameraDistance;
-  const auto hit =
+  Vector3 targetPoint = camera.Position() + camera.Forward() * _distanceFromCamera;
+  const auto surfacePoint =
       _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
-  if (hit && glm::distance(*hit, point) < SNAPPING_DISTANCE) point = *hit;
-  _movedObject->SetPosition(point);
-  ShowDepth();
+  if (surfacePoint && glm::distance(*surfacePoint, targetPoint) < SNAPPING_DISTANCE) targetPoint = *surfacePoint;
+  _movedObject->SetPosition(targetPoint);
+  ShowObjectDepth();
 }
 
-void CameraTranslationControl::ShowDepth() {
-  const float depth =
-      _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
-  DepthValue->SetText(FormatMetres(std::abs(depth)));
-  DepthLabel->SetText(
-      Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));
+void CameraTranslationControl::ShowObjectDepth() {
+  const float heightAboveGround =
+      _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTerrain(_movedObject->Position()) : 0;
+  DepthText->SetText(FormatMetres(std::abs(heightAboveGround)));
+  DepthLabel->SetText(Localise(heightAboveGround < 0 ? "PlacemarkInformation/depth_negative_value"
+                                                     : "PlacemarkInformation/depth_positive_value"));
 }
 
-CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption) {
-  constexpr float VALUES_HEIGHT = 46;
-  SceneObject& object = AddRectangle(screen, "PositionTranslation");
-  RectOf(object).Stretch();
-  object.SetActive(false);  // OnCreated() must run only when all members are set
-  auto& control = object.Add<CameraTranslationControl>();
-  control.CloseButton = &AddCloseButtonOverScene(object);
+CameraTranslationControl& AddPositionTranslationScreen(SceneObject& screen, std::string nextCaption) {
+  constexpr float VALUE_ROW_HEIGHT = 46;
+  SceneObject& controlObject = AddRectangle(screen, "PositionTranslation");
+  RectOf(controlObject).FillParent();
+  controlObject.SetActive(false);  // OnCreated() must run only when all members are set
+  auto& control = controlObject.Add<CameraTranslationControl>();
+  control.CloseButton = &AddCloseButtonOverScene(controlObject);
 
-  SceneObject& panel = AddControlPanel(object);
-  SceneObject& place = AddRectangle(panel, "Place");
-  place.Add<ListLayout>().Spacing = SCREEN_SPACING;
-  AddText(place, "Hint", Localise("Tags/placing_hint"),
+  SceneObject& panel = AddControlPanel(controlObject);
+  SceneObject& hintAndValues = AddRectangle(panel, "Place");
+  hintAndValues.Add<ListLayout>().Spacing = SCREEN_SPACING;
+  AddText(hintAndValues, "Hint", Localise("Tags/placing_hint"),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  SceneObject& values = AddRectangle(place, "Values");
-  RectOf(values).SetSizeDelta({0, VALUES_HEIGHT});
-  const auto addValue = [&](const char* name, float side, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
-    SceneObject& half = AddRectangle(values, name);
-    RectOf(half).SetAnchors({side / 2, 0}, {(side + 1) / 2, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    label = &AddText(half, "Label", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  SceneObject& valueRow = AddRectangle(hintAndValues, "Values");
+  RectOf(valueRow).SetSizeDelta({0, VALUE_ROW_HEIGHT});
+  const auto addValueColumn = [&](const char* name, float columnIndex, Ref<TextGraphic>& label,
+                                  Ref<TextGraphic>& value) {
+    SceneObject& valueColumn = AddRectangle(valueRow, name);
+    RectOf(valueColumn)
+        .SetAnchors({columnIndex / 2, 0}, {(columnIndex + 1) / 2, 1})
+        .SetOffsetMin({0, 0})
+        .SetOffsetMax({0, 0});
+    label = &AddText(valueColumn, "Label", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
     RectOf(label->Object()).SetAnchors({0, 0.55f}, {1, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    value = &AddText(half, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+    value = &AddText(valueColumn, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
     RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
   };
   Ref<TextGraphic> distanceLabel;
-  addValue("Distance", 0, distanceLabel, control.DistanceValue);
+  addValueColumn("Distance", 0, distanceLabel, control.DistanceText);
   distanceLabel->SetText(Localise("Tags/distance"));
-  addValue("Depth", 1, control.DepthLabel, control.DepthValue);
-  control.NextButton = &AddAction(panel, "Next", std::move(nextCaption));
+  addValueColumn("Depth", 1, control.DepthLabel, control.DepthText);
+  control.NextButton = &AddActionButton(panel, "Next", std::move(nextCaption));
 
   ArrangePanel(panel);
   DisplayOrientation::Instance().OrientationChanged.AddListener(&control,

@@ -13,15 +13,15 @@ class CameraTranslationControl : public Component {
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres; limits for swipes
 
   // The widgets of this control. The screen that uses it handles the buttons.
-  Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
+  Ref<TextGraphic> DistanceText, DepthLabel, DepthText;
   Ref<PointerGesture> TouchArea;  // receives the swipes; set it before the first activation
   Ref<Button> NextButton, CloseButton;
   float SwipeSensitivity = 1;  // metres per centimetre on the screen
 
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
-  float Distance() const { return _cameraDistance; }
-  void SetDistance(float metres);
-  void ReleaseTarget();  // keeps the object in its place until the next swipe
+  float Distance() const { return _distanceFromCamera; }
+  void SetObjectDistance(float metres);
+  void StopFollowingCamera();  // keeps the object in its place until the next swipe
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -31,15 +31,15 @@ class CameraTranslationControl : public Component {
  private:
   void Swipe(const PointerEvent& pointer);
   void FollowCamera();
-  void ShowDepth();
+  void ShowObjectDepth();
 
   Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
-  float _cameraDistance = MIN_DISTANCE;
-  double _followStartSeconds = 0;  // the object follows the camera from this time on
+  float _distanceFromCamera = MIN_DISTANCE;
+  double _cameraFollowStartsAt = 0;  // the object follows the camera from this time on
 };
 
 // Adds the screen on which the user places an object. It is hidden at first.
-CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption);
+CameraTranslationControl& AddPositionTranslationScreen(SceneObject& screen, std::string nextCaption);
 
 }  // namespace plom

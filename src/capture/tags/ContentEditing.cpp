@@ -8,37 +8,38 @@
 namespace plom {
 namespace {
 
-constexpr float COMMENT_HEIGHT = 84;  // minimum height; the field grows with its text
+constexpr float MIN_COMMENT_HEIGHT = 84;  // the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
-InputField& AddComment(SceneObject& list) {
-  auto& field = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
-  field.IsMultiLine = true;
-  for (const auto& text : {field.TextArea, field.Placeholder}) {
-    TextFormat format = text->Format();
-    format.Wrap = true;
-    format.Alignment = TextAlignment::TopLeft;
-    text->SetFormat(format);
-    RectOf(text->Object()).Stretch(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
+InputField& AddCommentField(SceneObject& list) {
+  auto& commentField = AddInputField(list, "Comment", Localise("Tags/comment_hint"));
+  commentField.IsMultiLine = true;
+  for (const auto& fieldText : {commentField.TextArea, commentField.Placeholder}) {
+    TextFormat textFormat = fieldText->Format();
+    textFormat.Wrap = true;
+    textFormat.Alignment = TextAlignment::TopLeft;
+    fieldText->SetFormat(textFormat);
+    RectOf(fieldText->Object()).FillParent(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
   }
-  auto& layoutElement = field.Object().Add<LayoutElement>();
-  layoutElement.PreferredSize = {-1, COMMENT_HEIGHT};
-  field.ValueChanged.AddListener(&field, [&field, &layoutElement](const std::string&) {
-    layoutElement.PreferredSize.y = std::max(COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
-    field.Object().SubtreeChanged();
+  auto& layoutElement = commentField.Object().Add<LayoutElement>();
+  layoutElement.PreferredSize = {-1, MIN_COMMENT_HEIGHT};
+  commentField.ValueChanged.AddListener(&commentField, [&commentField, &layoutElement](const std::string&) {
+    layoutElement.PreferredSize.y =
+        std::max(MIN_COMMENT_HEIGHT, commentField.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
+    commentField.Object().MarkSubtreeChanged();
   });
-  return field;
+  return commentField;
 }
 
 }  // namespace
 
 void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
-  ButtonPairController& pair = *PhotoButtonPairController;
-  pair.SetIsMediaRecorded(photo != nullptr);
+  ButtonPairController& photoRow = *PhotoButtonPairController;
+  photoRow.SetIsMediaRecorded(photo != nullptr);
   if (!photo) return;
-  pair.Picture->SetTint(WHITE);
-  pair.Picture->Object().GetOrAdd<CroppedPicture>();
-  pair.Picture->SetTexture(photo);
+  photoRow.PreviewImage->SetTint(WHITE);
+  photoRow.PreviewImage->Object().GetOrAdd<CroppedPicture>();
+  photoRow.PreviewImage->SetTexture(photo);
 }
 
 void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& seconds) {
@@ -46,57 +47,57 @@ void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& se
   if (seconds) AudioButtonPairController->Text->SetText(FormatDuration(*seconds));
 }
 
-ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
-  SceneObject& object = AddRectangle(screen, "ContentEditing");
-  RectOf(object).Stretch();
-  auto& container = object.Add<ContentEditingUIContainer>();
-  container.Panel = &AddSheetPanel(object, object, "Panel", std::move(title));
-  SceneObject& sheet = container.Panel->Object();
+ContentEditingUIContainer& AddContentForm(SceneObject& screen, std::string title, std::string submitCaption) {
+  SceneObject& formObject = AddRectangle(screen, "ContentEditing");
+  RectOf(formObject).FillParent();
+  auto& form = formObject.Add<ContentEditingUIContainer>();
+  form.Panel = &AddSheetPanel(formObject, formObject, "Panel", std::move(title));
+  SceneObject& sheet = form.Panel->Object();
   SceneObject& list = AddScrollingList(sheet, "List", true);
   list.Parent()->Add<FocusedFieldScroller>();
-  container.List = &list;
-  container.TextNoteInputField = &AddComment(list);
-  container.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));
-  container.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
-  container.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
-  container.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
-  container.SubmitButton = &AddAction(AddFooter(sheet), "Submit", std::move(submitCaption));
-  object.SetActive(false);
-  return container;
+  form.List = &list;
+  form.TextNoteInputField = &AddCommentField(list);
+  form.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));
+  form.PhotoButtonPairController->Text->SetText(Localise("Tags/photo"));
+  form.AudioButtonPairController = &AddButtonPair(list, "Voice", ICON_MICROPHONE, Localise("Tags/add_voice"));
+  form.LinkedPlacemarkPreview = &AddLinkedPlacemark(list);
+  form.SubmitButton = &AddActionButton(AddFooter(sheet), "Submit", std::move(submitCaption));
+  formObject.SetActive(false);
+  return form;
 }
 
-std::vector<TagToggle> AddTagTypes(SceneObject& list) {
-  constexpr float HEIGHT = 74, PICTURE = 40, CAPTION_HEIGHT = 22;
+std::vector<TagToggle> AddTagTypeToggles(SceneObject& list) {
+  constexpr float ROW_HEIGHT = 74, PICTURE_SIZE = 40, CAPTION_HEIGHT = 22;
   SceneObject& typeRow = AddRectangle(list, "Types");
   typeRow.SetAsFirstSibling();
-  RectOf(typeRow).SetSizeDelta({0, HEIGHT});
-  auto& layout = typeRow.Add<ListLayout>();
-  layout.IsVertical = false;
-  layout.ExpandsWidth = true;
-  layout.Spacing = SCREEN_SPACING / 2;
-  auto& group = typeRow.Add<ToggleGroup>();
+  RectOf(typeRow).SetSizeDelta({0, ROW_HEIGHT});
+  auto& typeRowLayout = typeRow.Add<ListLayout>();
+  typeRowLayout.IsVertical = false;
+  typeRowLayout.ExpandsWidth = true;
+  typeRowLayout.Spacing = SCREEN_SPACING / 2;
+  auto& typeToggleGroup = typeRow.Add<ToggleGroup>();
   std::vector<TagToggle> toggles;
-  for (const auto& [type, name] : EnumEntries<TagType>()) {
-    auto& typeButton = AddImage(typeRow, std::string(name), CLEAR);
-    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
+  for (const auto& [tagType, typeName] : EnumEntries<TagType>()) {
+    auto& typeButton = AddImage(typeRow, std::string(typeName), TRANSPARENT);
+    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_TARGET_SIZE, ROW_HEIGHT});
     auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
     selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));
     selectionMark.IsHittable = false;
-    RectOf(selectionMark.Object()).Stretch();
-    auto& picture = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
-    picture.IsHittable = false;
-    RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE), {0, -6});
-    TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
-    format.Size = 14;
-    format.Tint = TEXT_COLOUR;
-    format.Wrap = false;
-    auto& caption = AddText(typeButton.Object(), "Caption", Localise("Tags/" + std::string(name)), format);
+    RectOf(selectionMark.Object()).FillParent();
+    auto& typeIcon = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(tagType));
+    typeIcon.IsHittable = false;
+    RectOf(typeIcon.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(PICTURE_SIZE), {0, -6});
+    TextFormat textFormat = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
+    textFormat.Size = 14;
+    textFormat.Tint = TEXT_COLOUR;
+    textFormat.Wrap = false;
+    auto& caption = AddText(typeButton.Object(), "Caption", Localise("Tags/" + std::string(typeName)), textFormat);
     RectOf(caption.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, CAPTION_HEIGHT});
     auto& toggle = typeButton.Object().Add<Toggle>();
     toggle.Checkmark = &selectionMark;
-    toggle.SetGroup(&group);
+    toggle.SetGroup(&typeToggleGroup);
     toggle.SetOnSilently(false);
-    toggles.push_back({type, &toggle});
+    toggles.push_back({tagType, &toggle});
   }
   return toggles;
 }

@@ -27,9 +27,9 @@ class ContentEditingUIContainer : public Component {
 };
 
 // Adds the form, hidden at first. Set CanvasSafeArea::AvoidsKeyboard on its canvas.
-ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption);
+ContentEditingUIContainer& AddContentForm(SceneObject& screen, std::string title, std::string submitCaption);
 
 // Adds a row with the four types of tags at the top of the list. None is selected.
-std::vector<TagToggle> AddTagTypes(SceneObject& list);
+std::vector<TagToggle> AddTagTypeToggles(SceneObject& list);
 
 }  // namespace plom

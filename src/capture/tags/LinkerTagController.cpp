@@ -22,22 +22,23 @@ void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
 }
 
 PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
-  const PlacemarkController* controller = _wasCursorOnObject ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
-  return controller ? controller->PlacemarkViewModel : nullptr;
+  const PlacemarkController* placemarkController = _wasCursorOnObject ? PlacemarkOf(_objectUnderCursor.Get()) : nullptr;
+  return placemarkController ? placemarkController->PlacemarkViewModel : nullptr;
 }
 
-// Follows the cursor, but not while the user presses the button: this may shake the phone and move the cursor.
+// Shows the placemark under the cursor. Ignores the cursor while the user presses the button, because pressing may
+// shake the phone.
 void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
-  const bool isGazing = _cursorState->IsGazingAtObject();
-  if (hitObject == _lastHitObject && isGazing == _wasCursorOnObject) return;
-  _lastHitObject = hitObject;
-  _wasCursorOnObject = isGazing;
-  const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
-  isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
-  HighlightedCursor->SetActive(isOnPlacemark);
-  SelectButton->SetInteractable(isOnPlacemark);
+  const bool isCursorOnObject = _cursorState->IsGazingAtObject();
+  if (hitObject == _objectUnderCursor && isCursorOnObject == _wasCursorOnObject) return;
+  _objectUnderCursor = hitObject;
+  _wasCursorOnObject = isCursorOnObject;
+  const bool isCursorOnPlacemark = DisplayedPlacemark() != nullptr;
+  isCursorOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
+  HighlightedCursor->SetActive(isCursorOnPlacemark);
+  SelectButton->SetInteractable(isCursorOnPlacemark);
 }
 
 void LinkerTagController::OnPlacemarkSelectButtonClick() {
@@ -46,44 +47,44 @@ void LinkerTagController::OnPlacemarkSelectButtonClick() {
 
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   constexpr float RING_SIZE = 44, DOT_SIZE = 16, BUBBLE_WIDTH = 260;
-  SceneObject& picker = AddRectangle(screenRoot, "PlacemarkPicker");
-  RectOf(picker).Stretch();
-  picker.SetActive(false);  // OnCreated() must run only when all members are set
-  auto& linker = picker.Add<LinkerTagController>();
+  SceneObject& pickerObject = AddRectangle(screenRoot, "PlacemarkPicker");
+  RectOf(pickerObject).FillParent();
+  pickerObject.SetActive(false);  // OnCreated() must run only when all members are set
+  auto& picker = pickerObject.Add<LinkerTagController>();
 
   const auto addCursor = [&](const char* name, std::string_view icon, float size, Colour colour) {
-    auto& cursor = AddIcon(picker, name, icon, colour);
-    RectOf(cursor.Object()).Place({0.5f, 0.5f}, Vector2(size));
+    auto& cursor = AddIcon(pickerObject, name, icon, colour);
+    RectOf(cursor.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(size));
     return &cursor.Object();
   };
   addCursor("Cursor", "o 12 12 10", RING_SIZE, WHITE);
-  linker.HighlightedCursor = addCursor("HighlightedCursor", ". 12 12 10", DOT_SIZE, ACCENT_COLOUR);
-  linker.HighlightedCursor->SetActive(false);
+  picker.HighlightedCursor = addCursor("HighlightedCursor", ". 12 12 10", DOT_SIZE, ACCENT_COLOUR);
+  picker.HighlightedCursor->SetActive(false);
 
-  SceneObject& bubble = AddRectangle(picker, "Bubble");
-  RectOf(bubble).Place({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_SIZE}, {0, RING_SIZE + TOUCH_SIZE / 2});
+  SceneObject& bubble = AddRectangle(pickerObject, "Bubble");
+  RectOf(bubble).PlaceAtAnchor({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_TARGET_SIZE}, {0, RING_SIZE + TOUCH_TARGET_SIZE / 2});
   BuildLinkObjectInfoBubble(bubble);
-  linker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
+  picker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
   bubble.SetActive(false);
 
-  SceneObject& panel = AddControlPanel(picker);
-  AddText(panel, "Hint", Localise("Tags/link_hint"),
+  SceneObject& pickerPanel = AddControlPanel(pickerObject);
+  AddText(pickerPanel, "Hint", Localise("Tags/link_hint"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  SceneObject& row = AddButtonRow(panel);
-  linker.CancelButton =
-      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  linker.SelectButton = &AddAction(row, "Select", Localise("Tags/link"));
-  linker.SelectButton->SetInteractable(false);
-  return linker;
+  SceneObject& buttonRow = AddButtonRow(pickerPanel);
+  picker.CancelButton =
+      &AddActionButton(buttonRow, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  picker.SelectButton = &AddActionButton(buttonRow, "Select", Localise("Tags/link"));
+  picker.SelectButton->SetInteractable(false);
+  return picker;
 }
 
 void LinkedPlacemarkPreviewController::Show(const PlacemarkBaseDataViewModel& model) {
-  Symbol->SetSymbol(model.GISSymbol, model.MainColor, model.ObjectType);
+  PlacemarkSymbol->SetSymbol(model.GISSymbol, model.MainColor, model.ObjectType);
   Show(model.Name, model.Id);
 }
 
 void LinkedPlacemarkPreviewController::Show(const std::string& id) {
-  Symbol->SetSymbol("", "", ObjectType::Unknown);
+  PlacemarkSymbol->SetSymbol("", "", ObjectType::Unknown);
   Show("", id);
 }
 
@@ -92,33 +93,34 @@ void LinkedPlacemarkPreviewController::Show(const std::string& name, const std::
   PlacemarkName->Object().SetActive(!name.empty());
   PlacemarkId->SetText(id);
   PlacemarkId->Object().SetActive(!id.empty());
-  Pair->SetIsMediaRecorded(true);
+  LinkButtonPair->SetIsMediaRecorded(true);
 }
 
 LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
-  auto& pair = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
-  auto& preview = pair.Object().Add<LinkedPlacemarkPreviewController>();
-  preview.Pair = &pair;
+  auto& linkRow = AddButtonPair(list, "Link", ICON_LINK, Localise("Tags/add_link"));
+  auto& preview = linkRow.Object().Add<LinkedPlacemarkPreviewController>();
+  preview.LinkButtonPair = &linkRow;
 
-  SceneObject& symbol = AddRectangle(*pair.ButtonPreview, "Symbol");
-  const RectTransform& picture = RectOf(pair.Picture->Object());
-  RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE),
-                       {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
-  preview.Symbol = &symbol.Add<SymbolController>();
-  BuildSymbol(*preview.Symbol);
-  pair.Picture->Object().SetActive(false);
+  SceneObject& symbolObject = AddRectangle(*linkRow.ButtonPreview, "Symbol");
+  const RectTransform& pictureRect = RectOf(linkRow.PreviewImage->Object());
+  RectOf(symbolObject)
+      .PlaceAtAnchor({0, 0.5f}, Vector2(ICON_SIZE),
+                     {pictureRect.AnchoredPosition().x + (pictureRect.Size().x - ICON_SIZE) / 2, 0});
+  preview.PlacemarkSymbol = &symbolObject.Add<SymbolController>();
+  AddSymbolImages(*preview.PlacemarkSymbol);
+  linkRow.PreviewImage->Object().SetActive(false);
 
-  SceneObject& captions = AddRectangle(*pair.ButtonPreview, "Lines");
-  const RectTransform& text = RectOf(pair.Text->Object());
-  RectOf(captions).SetOffsetMin(text.OffsetMin()).SetOffsetMax(text.OffsetMax()).SetAnchors({0, 0}, {1, 1});
-  pair.Text->Object().SetActive(false);
+  SceneObject& captions = AddRectangle(*linkRow.ButtonPreview, "Lines");
+  const RectTransform& textRect = RectOf(linkRow.Text->Object());
+  RectOf(captions).SetOffsetMin(textRect.OffsetMin()).SetOffsetMax(textRect.OffsetMax()).SetAnchors({0, 0}, {1, 1});
+  linkRow.Text->Object().SetActive(false);
   auto& captionLayout = captions.Add<ListLayout>();
   captionLayout.ChildAlignment = TextAlignment::Left;
-  TextFormat format = pair.Text->Format();
-  preview.PlacemarkName = &AddText(captions, "Name", "", format);
-  format.Size = FormatOf(TextRole::Note).Size;
-  format.Tint = HINT_COLOUR;
-  preview.PlacemarkId = &AddText(captions, "Id", "", format);
+  TextFormat textFormat = linkRow.Text->Format();
+  preview.PlacemarkName = &AddText(captions, "Name", "", textFormat);
+  textFormat.Size = FormatOf(TextRole::Note).Size;
+  textFormat.Tint = HINT_COLOUR;
+  preview.PlacemarkId = &AddText(captions, "Id", "", textFormat);
   return preview;
 }
 

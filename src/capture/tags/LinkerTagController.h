@@ -23,10 +23,10 @@ class LinkerTagController : public Component {
   void OnEveryFrame() override;
 
  private:
-  PlacemarkPtr DisplayedPlacemark() const;  // the one in the bubble; may be null
+  PlacemarkPtr DisplayedPlacemark() const;  // the placemark in the bubble; may be null
 
   Ref<ICursorState> _cursorState;
-  Ref<SceneObject> _lastHitObject;
+  Ref<SceneObject> _objectUnderCursor;
   bool _wasCursorOnObject = false;
 };
 
@@ -35,14 +35,14 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot);
 
 class LinkedPlacemarkPreviewController : public Component {
  public:
-  Ref<ButtonPairController> Pair;  // the form handles its buttons
-  Ref<SymbolController> Symbol;
+  Ref<ButtonPairController> LinkButtonPair;  // the form handles its buttons
+  Ref<SymbolController> PlacemarkSymbol;
   Ref<TextGraphic> PlacemarkName, PlacemarkId;  // hidden if empty
 
   void Show(const PlacemarkBaseDataViewModel& model);
   void Show(const std::string& id);  // shows only the id, for a placemark that is not loaded
-  void Hide() { Pair->SetIsMediaRecorded(false); }
-  bool IsPreviewActive() const { return Pair->IsMediaRecorded(); }
+  void Hide() { LinkButtonPair->SetIsMediaRecorded(false); }
+  bool IsPreviewActive() const { return LinkButtonPair->IsMediaRecorded(); }
 
  private:
   void Show(const std::string& name, const std::string& id);

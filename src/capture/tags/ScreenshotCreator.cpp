@@ -4,22 +4,22 @@
 
 namespace plom {
 
-// Do not destroy this object while the routine is running.
+// The routine writes to this object: do not destroy the object before the routine has finished.
 Routine ScreenshotCreator::MakeScreenshot() {
-  RoutineOf<Image> capture = CaptureScreenshot();
-  co_yield capture;
-  const auto image = std::make_shared<const Image>(std::any_cast<const Image&>(capture.Current()));
+  RoutineOf<Image> screenshot = CaptureScreenshot();
+  co_yield screenshot;
+  const auto image = std::make_shared<const Image>(std::any_cast<const Image&>(screenshot.LastValue()));
   const auto encodeJob = RunJob([image] { return EncodeJpg(*image); });
   co_yield Operation(encodeJob);
   ScreenshotData = encodeJob->Result();
   Screenshot = std::make_shared<Texture>(*image);
-  Address.clear();
+  FileUrl.clear();
 }
 
 void ScreenshotCreator::RemoveScreenshot() {
   ScreenshotData.clear();
   Screenshot = nullptr;
-  Address.clear();
+  FileUrl.clear();
 }
 
 }  // namespace plom

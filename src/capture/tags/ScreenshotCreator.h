@@ -10,9 +10,9 @@ namespace plom {
 
 class ScreenshotCreator {
  public:
-  std::string ScreenshotData;  // JPG; empty if there is no photo, or if it came from the server
-  TexturePtr Screenshot;       // may be null
-  std::string Address;         // URL of the uploaded photo, or empty
+  std::string ScreenshotData;  // content of the JPG file; empty without a photo, or if the photo is from the server
+  TexturePtr Screenshot;       // null without a photo, or until the photo is loaded from the server
+  std::string FileUrl;         // URL of the photo on the server; empty before the upload
 
   // Takes the photo at the end of this frame. The previous photo is kept until the routine has finished.
   Routine MakeScreenshot();

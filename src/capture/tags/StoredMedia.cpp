@@ -9,42 +9,42 @@ namespace plom {
 namespace {
 
 // Downloads a file. Yields a pointer to the response, because copying a large file would delay the frame.
-RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = HttpRequest().MaxResponseBytes) {
+RoutineOf<HttpResponsePtr> DownloadWithRetries(std::string url, std::size_t maxBytes = HttpRequest().MaxResponseBytes) {
   HttpRequest request;
   request.Url = std::move(url);
   request.MaxResponseBytes = maxBytes;
-  for (RetryPause pause;;) {
-    const auto exchange = SendHttp(request);
-    co_yield Operation(exchange);
-    const HttpResponse& response = exchange->Response();
+  for (RetryPause retryPause;;) {
+    const auto httpCall = SendHttp(request);
+    co_yield Operation(httpCall);
+    const HttpResponse& response = httpCall->Response();
     if (IsSuccessStatus(response.Status)) {
-      co_yield HttpResponsePtr(exchange, &response);
+      co_yield HttpResponsePtr(httpCall, &response);
       co_return;
     }
     const auto failure = std::make_exception_ptr(
         UnexpectedStatus(response.Error.empty() ? StatusText(response.Status) : response.Error, response.Status));
-    if (IsRefused(failure)) std::rethrow_exception(failure);
+    if (IsRequestRefused(failure)) std::rethrow_exception(failure);
     LogManager::GetLogger("StoredMedia")
         ->LogWarningFormat("Retrying the download of a stored file. {0}", MessageOf(failure));
-    co_yield pause.Wait();
+    co_yield retryPause.Wait();
   }
 }
 
 }  // namespace
 
 RoutineOf<TexturePtr> LoadPhoto(std::string url) {
-  const auto download = AsTask(Download(std::move(url), MAX_PICTURE_BYTES));
-  co_yield download.Run();
-  const auto decodeJob = RunJob([response = download.Result()] { return Texture::Decode(response->Body); });
+  const auto downloadTask = AsTask(DownloadWithRetries(std::move(url), MAX_PICTURE_BYTES));
+  co_yield downloadTask.Run();
+  const auto decodeJob = RunJob([response = downloadTask.Result()] { return Texture::Decode(response->Body); });
   co_yield Operation(decodeJob);
   co_yield TexturePtr(decodeJob->Result());
 }
 
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url) {
-  const auto download = AsTask(Download(std::move(url)));
-  co_yield download.Run();
-  const auto decodeJob =
-      RunJob([response = download.Result()] { return std::make_shared<const SoundClip>(DecodeWav(response->Body)); });
+  const auto downloadTask = AsTask(DownloadWithRetries(std::move(url)));
+  co_yield downloadTask.Run();
+  const auto decodeJob = RunJob(
+      [response = downloadTask.Result()] { return std::make_shared<const SoundClip>(DecodeWav(response->Body)); });
   co_yield Operation(decodeJob);
   co_yield std::shared_ptr<const SoundClip>(decodeJob->Result());
 }

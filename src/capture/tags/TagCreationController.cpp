@@ -10,45 +10,45 @@
 namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
-  constexpr float DISTANCE = 1;  // metres
-  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
-  Linker->Initialize(cursorState);
+  constexpr float START_DISTANCE = 1;  // metres from the camera
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  LinkScreen->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // start position
-  PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
+  TagPreview().SetPosition(camera.Position() + camera.Forward() * START_DISTANCE);
+  PositionTranslationScreen->Initialize(&TagPreview(), START_DISTANCE);
 }
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { StoreLocation(PreviewInstance().Position()); });
+                     [this](auto&) { StoreTagLocation(TagPreview().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
-           [this] { OnCloseRequested.Invoke(); });
+    RunSendingRoutine([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
+                      [this] { OnCloseRequested.Invoke(); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
 // Stores the tag's location, and lets CaptureLocator correct it later: in the first seconds after the phone was
-// unlocked, the scene may still have the position of the last site.
-void TagCreationController::StoreLocation(const Vector3& point) {
+// unlocked, the scene may still be at the previous site.
+void TagCreationController::StoreTagLocation(const Vector3& point) {
   _tagLocation = GetTagGeocoordinate(point);
-  Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
+  Object().GetOrAdd<CaptureLocator>().LocateCapturedPoint(point, [this](const LocationEstimate& estimate, double) {
     if (estimate.Source != LocationSource::None)
-      _tagLocation = {estimate.Place.Latitude, estimate.Place.Longitude, _tagLocation.Altitude};
+      _tagLocation = {estimate.Position.Latitude, estimate.Position.Longitude, _tagLocation.Altitude};
   });
 }
 
 Routine TagCreationController::SubmitTag() {
-  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  const Routine upload = _sending.RunWithCancelButton(UploadMedia());
   co_yield upload;
-  TagsApiClient::Tag tag = CreateTagData();
+  TagsApiClient::Tag tag = CreateTagFromForm();
   tag.Location = _tagLocation;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto response = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
-  co_yield response.Run();
-  CreateTag(std::make_shared<TagViewModel>(response.Result()));
+  const auto creationRequest = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
+  co_yield creationRequest.Run();
+  CreateTag(std::make_shared<TagViewModel>(creationRequest.Result()));
 }
 
 void BuildTagCreation(SceneObject& root) {

@@ -11,10 +11,10 @@ class TagCreationController : public BaseTagCreationBehaviour {
 
  protected:
   void SetupFsmTransitions() override;
-  void Discard() override { OnCloseRequested.Invoke(); }
+  void CloseWithoutSending() override { OnCloseRequested.Invoke(); }
 
  private:
-  void StoreLocation(const Vector3& point);
+  void StoreTagLocation(const Vector3& point);
   Routine SubmitTag();
 
   GeoCoordinate _tagLocation;  // stored when the user places the tag, because the scene may move later

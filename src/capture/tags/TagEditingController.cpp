@@ -14,10 +14,10 @@
 namespace plom {
 namespace {
 
-constexpr float GHOST_ALPHA = 0.4f;
+constexpr float GHOST_TAG_ALPHA = 0.4f;
 
-ObjectType ObjectTypeOf(const std::string& text) {
-  if (const auto value = ParseInteger(text)) return static_cast<ObjectType>(*value);
+ObjectType ParseObjectType(const std::string& text) {
+  if (const auto number = ParseInteger(text)) return static_cast<ObjectType>(*number);
   for (const auto& [type, name] : EnumEntries<ObjectType>())
     if (EqualsIgnoreCase(name, text)) return type;
   return ObjectType::Unknown;
@@ -26,11 +26,11 @@ ObjectType ObjectTypeOf(const std::string& text) {
 // Returns the placemark to which the tag is linked. If it is not loaded, only the values that the tag contains are set.
 PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
   if (tag.ObjectId.empty() || !tag.DataSourceId) return nullptr;
-  if (const auto loaded = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
-    return loaded->PlacemarkViewModel;
+  if (const auto loadedPlacemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
+    return loadedPlacemark->PlacemarkViewModel;
   const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
   placemark->Id = tag.ObjectId;
-  placemark->ObjectType = ObjectTypeOf(tag.ObjectType);
+  placemark->ObjectType = ParseObjectType(tag.ObjectType);
   placemark->FeatureLayerConfigurationId = tag.LayerId.value_or(Guid());
   placemark->LayerName = tag.LayerName;
   placemark->DataSourceSlug = tag.DataSourceSlug;
@@ -41,43 +41,43 @@ PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
 }  // namespace
 
 void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  Linker->Initialize(cursorState);
-  _tag = tag;
-  _photo.Address = tag->Photo;
-  VoiceRecorder->Address = tag->Recording;
-  ShowLink(LinkedPlacemarkOf(*tag));
+  LinkScreen->Initialize(cursorState);
+  _savedTag = tag;
+  _photo.FileUrl = tag->Photo;
+  VoiceRecorder->FileUrl = tag->Recording;
+  SetLinkedPlacemark(LinkedPlacemarkOf(*tag));
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _possibleServerContents = {CreateTagData()};
-  HideTag();
-  // Places the preview at the marker. If this was removed while the tag's card was open, uses the stored location.
+  _possibleServerContents = {CreateTagFromForm()};
+  HideTagMarker();
+  // Places the preview at the tag's marker, or at the stored location if the marker was removed in the meantime.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  PreviewInstance().SetPosition(_tagMarker ? _tagMarker->Object().Position()
-                                           : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
+  TagPreview().SetPosition(_tagMarker ? _tagMarker->Object().Position()
+                                      : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
 }
 
-void TagEditingController::HideTag() {
-  _tagMarker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
-  _isTagHidden = static_cast<bool>(_tagMarker);
+void TagEditingController::HideTagMarker() {
+  _tagMarker = SingletonOf<ISceneManager>().GetTagById(_savedTag->Id);
+  _isTagMarkerHidden = static_cast<bool>(_tagMarker);
   if (_tagMarker) _tagMarker->Object().SetActive(false);
 }
 
-// Also hides the tag's new marker if the scene has reloaded its tags, for example because the user walks on.
+// Hides the tag's new marker after the scene has reloaded its tags, for example because the user walks on.
 void TagEditingController::OnEveryFrame() {
-  if (_isTagHidden && !_tagMarker) HideTag();
+  if (_isTagMarkerHidden && !_tagMarker) HideTagMarker();
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefVisibilityToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   InitializeCommonComponents(tag, cursorState);
-  const Vector3 position = PreviewInstance().Position();
-  PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), position));
+  const Vector3 tagPosition = TagPreview().Position();
+  PositionTranslationScreen->Initialize(&TagPreview(), glm::distance(MainCamera().Position(), tagPosition));
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   _ghostTag = Instantiate(&BuildTagSign, "GhostTag", &scene.GetSceneRootContainer());
-  _ghostTag->SetPosition(position);
+  _ghostTag->SetPosition(tagPosition);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
-  _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
+  _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_TAG_ALPHA;
   AddLineToSurface(*_ghostTag, scene.GetLandscape());
 }
 
@@ -98,11 +98,12 @@ void TagEditingController::SetupFsmTransitions() {
   const bool isMovingTag = static_cast<bool>(_ghostTag);
   _fsm.AddTransition(State::PositionTranslation, Event::TagContentPrepared, State::ContentEditing);
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitLocation(); }, "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
+    RunSendingRoutine([this] { return SubmitLocation(); }, "SystemMessages/tag_editing_success_message",
+                      [this] { Close(_savedTag); });
   });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
-           [this] { Close(nullptr); });
+    RunSendingRoutine([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
+                      [this] { Close(nullptr); });
   });
   _fsm.AddTransition(State::Submitting, Event::Fallback,
                      isMovingTag ? State::PositionTranslation : State::ContentEditing);
@@ -111,41 +112,41 @@ void TagEditingController::SetupFsmTransitions() {
 // ---- files from the server ----
 
 Routine TagEditingController::LoadStoredPhoto() {
-  const auto download = AsTask(LoadPhoto(_photo.Address));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    _log->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadPhoto(_photo.FileUrl));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    _log->LogException(downloadTask.Exception());
     co_return;
   }
-  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
-  _photo.Screenshot = download.Result();
+  if (_photo.FileUrl.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
+  _photo.Screenshot = downloadTask.Result();
   Content->ShowPhoto(_photo.Screenshot);
 }
 
 Routine TagEditingController::LoadStoredRecording() {
-  const auto download = AsTask(LoadRecording(VoiceRecorder->Address));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    _log->LogException(download.Exception());
+  const auto downloadTask = AsTask(LoadRecording(VoiceRecorder->FileUrl));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    _log->LogException(downloadTask.Exception());
     co_return;
   }
-  if (VoiceRecorder->Address.empty() || VoiceRecorder->RecordedAudioClip) co_return;
-  VoiceRecorder->RecordedAudioClip = *download.Result();
-  VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
-  Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->Seconds());
+  if (VoiceRecorder->FileUrl.empty() || VoiceRecorder->RecordedAudioClip) co_return;
+  VoiceRecorder->RecordedAudioClip = *downloadTask.Result();
+  VoiceRecorder->ClipFileName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameStartedAt());
+  Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->DurationSeconds());
 }
 
 // ---- sending ----
 
 Routine TagEditingController::SubmitContent() {
-  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  const Routine upload = _sending.RunWithCancelButton(UploadMedia());
   co_yield upload;
   const Routine update = UpdateTag({});
   co_yield update;
 }
 
 Routine TagEditingController::SubmitLocation() {
-  const Routine update = UpdateTag(GetTagGeocoordinate(PreviewInstance().Position()));
+  const Routine update = UpdateTag(GetTagGeocoordinate(TagPreview().Position()));
   co_yield update;
 }
 
@@ -153,56 +154,60 @@ Routine TagEditingController::SubmitLocation() {
 Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto reload = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_tag));
-  co_yield reload.Run();
-  _isDeleted = IsRecordDeleted(reload.Exception());
-  if (_isDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
-  TagViewModel changedTag = reload.Result();
-  TagsApiClient::Tag tag = MergeWithServerTag(changedTag);
-  tag.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
-  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tag));
-  co_yield update.Run();
-  if (MayBeStored(update.Exception())) _possibleServerContents.push_back(CreateTagData());
-  update.Wait();
+  const auto reloadTask = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_savedTag));
+  co_yield reloadTask.Run();
+  _isTagDeleted = IsRecordDeleted(reloadTask.Exception());
+  if (_isTagDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_savedTag->Id);
+  TagViewModel changedTag = reloadTask.Result();
+  TagsApiClient::Tag tagToSend = MergeWithServerTag(changedTag);
+  tagToSend.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
+  const Task<> updateTask(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tagToSend));
+  co_yield updateTask.Run();
+  if (MayHaveStoredRecord(updateTask.Exception())) _possibleServerContents.push_back(CreateTagFromForm());
+  updateTask.Wait();
 
-  changedTag.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
-  changedTag.CreatorDevice = tag.DeviceId;
+  changedTag.GeoLocation = {tagToSend.Location.Latitude, tagToSend.Location.Longitude, tagToSend.Location.Altitude};
+  changedTag.CreatorDevice = tagToSend.DeviceId;
   changedTag.LastUpdatedAtUtc = CurrentClock().UtcNow();
-  changedTag.Type = tag.Type;
-  changedTag.Comment = tag.Comment;
-  changedTag.Photo = tag.PhotoUrl;
-  changedTag.Recording = tag.RecordingUrl;
-  const PlacemarkLink link(tag.LinkedObject);
-  changedTag.ObjectId = link.ObjectId.value_or("");
-  changedTag.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
-  changedTag.LayerId = link.LayerId;
-  changedTag.LayerName = link.LayerName.value_or("");
-  changedTag.DataSourceSlug = link.DataSourceSlug.value_or("");
-  changedTag.DataSourceId = link.DataSourceId;
-  _tag = std::make_shared<TagViewModel>(std::move(changedTag));
-  CreateTag(_tag);  // replaces the old marker
+  changedTag.Type = tagToSend.Type;
+  changedTag.Comment = tagToSend.Comment;
+  changedTag.Photo = tagToSend.PhotoUrl;
+  changedTag.Recording = tagToSend.RecordingUrl;
+  const PlacemarkLink placemarkLink(tagToSend.LinkedObject);
+  changedTag.ObjectId = placemarkLink.ObjectId.value_or("");
+  changedTag.ObjectType = placemarkLink.ObjectType ? std::to_string(static_cast<int>(*placemarkLink.ObjectType)) : "";
+  changedTag.LayerId = placemarkLink.LayerId;
+  changedTag.LayerName = placemarkLink.LayerName.value_or("");
+  changedTag.DataSourceSlug = placemarkLink.DataSourceSlug.value_or("");
+  changedTag.DataSourceId = placemarkLink.DataSourceId;
+  _savedTag = std::make_shared<TagViewModel>(std::move(changedTag));
+  CreateTag(_savedTag);  // replaces the old marker
 }
 
 TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& serverTag) const {
-  TagsApiClient::Tag tag = CreateTagData();
-  const auto keepIfUnchanged = [&](auto field, const auto& serverValue) {
-    const auto isUnchanged = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
-    if (std::ranges::all_of(_possibleServerContents, isUnchanged)) tag.*field = serverValue;
+  TagsApiClient::Tag tag = CreateTagFromForm();
+  const auto useServerValueIfUnchanged = [&](auto field, const auto& serverValue) {
+    const auto hasSameValue = [&](const TagsApiClient::Tag& possibleContent) {
+      return possibleContent.*field == tag.*field;
+    };
+    if (std::ranges::all_of(_possibleServerContents, hasSameValue)) tag.*field = serverValue;
   };
-  keepIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
-  keepIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
-  keepIfUnchanged(&TagsApiClient::Tag::Comment, serverTag.Comment);
-  keepIfUnchanged(&TagsApiClient::Tag::PhotoUrl, serverTag.Photo);
-  keepIfUnchanged(&TagsApiClient::Tag::RecordingUrl, serverTag.Recording);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
+  useServerValueIfUnchanged(&TagsApiClient::Tag::Comment, serverTag.Comment);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::PhotoUrl, serverTag.Photo);
+  useServerValueIfUnchanged(&TagsApiClient::Tag::RecordingUrl, serverTag.Recording);
   return tag;
 }
 
 // ---- closing ----
 
-void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _tag); }
+void TagEditingController::CloseWithoutSending() {
+  Close(_isTagDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _savedTag);
+}
 
-// OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
-// the panels would cover the tag's card.
+// Closes the screen, then shows the tag's card. Raises OnCloseRequested first, because it shows the panels of the
+// scene, which would otherwise cover the card.
 void TagEditingController::Close(const TagPtr& tagToShow) {
   OnDestroyed();
   OnCloseRequested.Invoke();
@@ -210,7 +215,7 @@ void TagEditingController::Close(const TagPtr& tagToShow) {
 }
 
 void TagEditingController::OnDestroyed() {
-  _isTagHidden = false;
+  _isTagMarkerHidden = false;
   if (_tagMarker) _tagMarker->Object().SetActive(true);
   DestroyNow(_ghostTag);
   BaseTagCreationBehaviour::OnDestroyed();

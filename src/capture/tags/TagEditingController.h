@@ -17,11 +17,11 @@ class TagEditingController : public BaseTagCreationBehaviour {
 
  protected:
   void SetupFsmTransitions() override;
-  void Discard() override;
+  void CloseWithoutSending() override;
 
  private:
   void InitializeCommonComponents(const TagPtr& tag, const Ref<ICursorState>& cursorState);
-  void HideTag();
+  void HideTagMarker();
   Routine LoadStoredPhoto();
   Routine LoadStoredRecording();
   Routine SubmitContent();
@@ -29,15 +29,15 @@ class TagEditingController : public BaseTagCreationBehaviour {
   Routine UpdateTag(std::optional<GeoCoordinate> newLocation);
   // Returns the tag to send: the fields that the user has changed, and all other fields as they are on the server.
   TagsApiClient::Tag MergeWithServerTag(const TagViewModel& serverTag) const;
-  void Close(const TagPtr& tagToShow);  // opens the card of this tag, unless it is null
+  void Close(const TagPtr& tagToShow);  // closes this screen, and opens the card of tagToShow unless it is null
 
-  TagPtr _tag;  // the tag as last received from the server or sent to it
-  // The form's content when it was opened, and at each attempt to send it that had an unknown outcome. A field counts
-  // as unchanged if it still has the same value as in all of these.
+  TagPtr _savedTag;  // the tag as it was when this screen opened, or as last saved by this screen
+  // The form's first content, and each content that was sent with an unknown outcome. Any of them may be on the server.
+  // A field counts as unchanged if its value is the same in the form and in all these contents.
   std::vector<TagsApiClient::Tag> _possibleServerContents;
   Ref<TagPreviewController> _tagMarker;  // the tag's marker in the scene; hidden while this screen is open
-  bool _isTagHidden = false;
-  bool _isDeleted = false;     // true if a colleague has deleted the tag on the server
+  bool _isTagMarkerHidden = false;
+  bool _isTagDeleted = false;  // true if a colleague has deleted the tag on the server
   Ref<SceneObject> _ghostTag;  // a transparent copy at the old position, while the user moves the tag
 };
 

@@ -7,29 +7,29 @@
 namespace plom {
 
 void TagInfoBubble::OnCreated() {
-  AddFading(Object(), [this] { Object().SetActive(false); });
+  AddFadeAnimations(Object(), [this] { Object().SetActive(false); });
 }
 
 void TagInfoBubble::Show(const ICursorState& hitObject) {
-  const Ref<SceneObject> hit = hitObject.HitObject();
-  _tagMarker = hit ? hit->GetInParents<TagPreviewController>() : nullptr;
+  const Ref<SceneObject> objectUnderCursor = hitObject.HitObject();
+  _tagMarker = objectUnderCursor ? objectUnderCursor->GetInParents<TagPreviewController>() : nullptr;
   Object().SetActive(true);
-  if (_tagMarker) Fill(*_tagMarker->TagModel);
+  if (_tagMarker) ShowTag(*_tagMarker->TagModel);
   Visible(true);
 }
 
-void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
+void TagInfoBubble::Visible(bool state) { FadeInOrOut(Object(), state); }
 
-void TagInfoBubble::Fill(const TagViewModel& tag) {
+void TagInfoBubble::ShowTag(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
-  const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
-  const auto showLine = [](TextGraphic& line, const std::string& text) {
+  const bool hasComment = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
+  const auto showTextLine = [](TextGraphic& line, const std::string& text) {
     line.SetText(text);
     line.Object().SetActive(!text.empty());
   };
-  showLine(*Message, tag.Comment);
-  showLine(*Layer, hasMessage ? "" : hasDevice ? tag.CreatorDevice : date);
-  showLine(*Id, !hasMessage && hasDevice ? date : "");
+  showTextLine(*CommentText, tag.Comment);
+  showTextLine(*HeadingText, hasComment ? "" : hasDevice ? tag.CreatorDevice : date);
+  showTextLine(*DateText, !hasComment && hasDevice ? date : "");
   Image->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag.Type));
 }
 
@@ -46,21 +46,21 @@ void BuildTagInfoBubble(SceneObject& root) {
   root.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
   bubble.Image = &AddImage(root, "Type");
   bubble.Image->IsHittable = false;
-  RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
+  RectOf(bubble.Image->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
 
-  SceneObject& lines = AddRectangle(root, "Lines");
-  RectOf(lines).Stretch(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
-  auto& list = lines.Add<ListLayout>();
-  list.ChildAlignment = TextAlignment::Left;
-  const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {
-    TextFormat format = FormatOf(role, Background::Glass);
-    format.Wrap = isWrapped;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    return &AddText(lines, name, "", format);
+  SceneObject& textLines = AddRectangle(root, "Lines");
+  RectOf(textLines).FillParent(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
+  auto& linesLayout = textLines.Add<ListLayout>();
+  linesLayout.ChildAlignment = TextAlignment::Left;
+  const auto addTextLine = [&](const char* name, TextRole role, bool isWrapped) {
+    TextFormat textFormat = FormatOf(role, Background::Glass);
+    textFormat.Wrap = isWrapped;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    return &AddText(textLines, name, "", textFormat);
   };
-  bubble.Layer = addLine("Layer", TextRole::Heading, false);
-  bubble.Id = addLine("Id", TextRole::Note, false);
-  bubble.Message = addLine("Message", TextRole::Body, false);
+  bubble.HeadingText = addTextLine("Layer", TextRole::Heading, false);
+  bubble.DateText = addTextLine("Id", TextRole::Note, false);
+  bubble.CommentText = addTextLine("Message", TextRole::Body, false);
 }
 
 }  // namespace plom

@@ -9,7 +9,7 @@ namespace plom {
 
 class TagInfoBubble : public Component, public IInfoBubble {
  public:
-  Ref<TextGraphic> Layer, Id, Message;
+  Ref<TextGraphic> HeadingText, DateText, CommentText;
   Ref<ImageGraphic> Image;
 
   void Show(const ICursorState& hitObject) override;
@@ -20,12 +20,12 @@ class TagInfoBubble : public Component, public IInfoBubble {
   void OnCreated() override;
 
  private:
-  void Fill(const TagViewModel& tag);
+  void ShowTag(const TagViewModel& tag);
 
   Ref<TagPreviewController> _tagMarker;
 };
 
-// Builds the bubble. Pass this function to AddBubblePlaces().
+// Builds the bubble. Pass this function to AddCalloutBubbles().
 void BuildTagInfoBubble(SceneObject& root);
 
 }  // namespace plom

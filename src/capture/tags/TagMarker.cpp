@@ -13,9 +13,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* SPRITE = "Sprite";
+constexpr const char* SPRITE_NAME = "Sprite";
 constexpr float SIGN_SIZE = 0.4f;        // metres
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; at any distance, signs look as large as at this one
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; from all distances, signs look as large as from this distance
 
 class FacesCamera : public Component {
  public:
@@ -27,15 +27,16 @@ class FacesCamera : public Component {
 void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
   TagPreviewController::Initialize(tag, landscape);
   ChangeTagType(tag->Type);
-  SceneObject& sprite = *Object().FindChild(SPRITE);
-  if (sprite.Get<TapGesture>()) return;
-  sprite.Add<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { TagSelected.Invoke(TagModel); });
+  SceneObject& spriteObject = *Object().FindChild(SPRITE_NAME);
+  if (spriteObject.Get<TapGesture>()) return;
+  spriteObject.Add<TapGesture>().Tapped.AddListener(this,
+                                                    [this](const PointerEvent&, int) { TagSelected.Invoke(TagModel); });
 }
 
 void MobileTagController::ChangeTagType(TagType type) {
-  auto& renderer = *Object().GetInChildren<SpriteRenderer>(true);
-  renderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
-  renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_SIZE;
+  auto& spriteRenderer = *Object().GetInChildren<SpriteRenderer>(true);
+  spriteRenderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
+  spriteRenderer.PixelsPerMetre = static_cast<float>(spriteRenderer.Sprite->Width()) / SIGN_SIZE;
 }
 
 void TagIndicatorController::OnCreated() { AddFocusListener(Object(), *this); }
@@ -46,66 +47,68 @@ void TagIndicatorController::OnFocusExit() {
 }
 
 void TagIndicatorController::OnEveryFrame() {
-  if (!_isInFocus || !DepthIndicator) return;
-  const Vector3 position = Object().Position();
-  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(position),
-              groundHeight = position.y - height;
+  if (!_isInFocus || !DepthIndicatorTemplate) return;
+  const Vector3 tagPosition = Object().Position();
+  const float heightAboveGround = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(tagPosition),
+              groundHeight = tagPosition.y - heightAboveGround;
   if (!_indicator)
-    _indicator =
-        Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
-  _indicator->SetPosition(position);
-  if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(groundHeight, position.y), std::max(groundHeight, position.y), height,
-                      std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
+    _indicator = Instantiate(DepthIndicatorTemplate, "TagDepthIndicator",
+                             &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
+  _indicator->SetPosition(tagPosition);
+  if (auto* depthBar = _indicator->GetInChildren<IDepthIndicatorController>())
+    depthBar->UpdateHeight(std::min(groundHeight, tagPosition.y), std::max(groundHeight, tagPosition.y),
+                           heightAboveGround, std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
 }
 
 std::optional<double> TagIndicatorController::GetDepth() const {
   if (!_indicator) return std::nullopt;
-  const auto* bar = _indicator->GetInChildren<IDepthIndicatorController>();
-  return bar ? bar->GetDepth() : 0;
+  const auto* depthBar = _indicator->GetInChildren<IDepthIndicatorController>();
+  return depthBar ? depthBar->GetDepth() : 0;
 }
 
 void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
   _surface = &surface;
-  _tag = &tag;
+  _tagObject = &tag;
 }
 
-// Draws the line with the same width on the screen along its whole length: it is wider where it is farther away.
+// Draws a line that has the same width everywhere on the screen. In the scene, its farther end is wider.
 void LineToSurfaceDrawer::OnEveryFrame() {
-  constexpr float WIDTH = 0.006f;  // metres per metre of distance
-  if (!_tag || !_surface) return;
-  const Vector3 tag = _tag->Position();
-  const Vector3 ground(tag.x, _surface->GetSurfacePoint(tag).y, tag.z), camera = MainCamera().Position();
-  auto& line = *Object().Get<LineRenderer>();
-  line.Points = {tag, ground};
-  line.StartWidth = WIDTH * glm::distance(camera, tag);
-  line.EndWidth = WIDTH * glm::distance(camera, ground);
+  constexpr float WIDTH_PER_METRE = 0.006f;  // metres per metre of distance from the camera
+  if (!_tagObject || !_surface) return;
+  const Vector3 tagPosition = _tagObject->Position();
+  const Vector3 groundPoint(tagPosition.x, _surface->GetSurfacePoint(tagPosition).y, tagPosition.z),
+      cameraPosition = MainCamera().Position();
+  auto& lineRenderer = *Object().Get<LineRenderer>();
+  lineRenderer.Points = {tagPosition, groundPoint};
+  lineRenderer.StartWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, tagPosition);
+  lineRenderer.EndWidth = WIDTH_PER_METRE * glm::distance(cameraPosition, groundPoint);
 }
 
 void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
-  const auto sprite = SceneObject::Create(SPRITE, &root);
-  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // in front of the marks on the ground
-  sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
-  sprite->Add<FacesCamera>();
+  const auto spriteObject = SceneObject::Create(SPRITE_NAME, &root);
+  // Draws the sign over the marks of buried objects.
+  spriteObject->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
+  spriteObject->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
+  spriteObject->Add<FacesCamera>();
 }
 
 void BuildTagMarker(SceneObject& root) {
   BuildTagSign(root);
   root.SetTag("MobileTag");
   root.Add<TagIndicatorController>();
-  SceneObject& sprite = *root.FindChild(SPRITE);
-  sprite.SetTag("MobileTag");
-  sprite.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
+  SceneObject& spriteObject = *root.FindChild(SPRITE_NAME);
+  spriteObject.SetTag("MobileTag");
+  spriteObject.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
 }
 
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {
-  const auto line = SceneObject::Create("LineToSurface", &marker);
-  auto& renderer = line->Add<LineRenderer>();
-  renderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
-  auto& drawer = line->Add<LineToSurfaceDrawer>();
-  drawer.Initialize(surface, marker);
-  return drawer;
+  const auto lineObject = SceneObject::Create("LineToSurface", &marker);
+  auto& lineRenderer = lineObject->Add<LineRenderer>();
+  lineRenderer.OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);
+  auto& lineDrawer = lineObject->Add<LineToSurfaceDrawer>();
+  lineDrawer.Initialize(surface, marker);
+  return lineDrawer;
 }
 
 }  // namespace plom

@@ -17,8 +17,8 @@ class MobileTagController : public TagPreviewController {
 // Shows a vertical bar between the tag and the ground while the cursor is on the tag.
 class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
-  // The function that builds the bar, which should have an IDepthIndicatorController. If it is null, no bar is shown.
-  inline static Template DepthIndicator = nullptr;
+  // The function that builds the bar with its IDepthIndicatorController. While this function is null, no bar is shown.
+  inline static Template DepthIndicatorTemplate = nullptr;
 
   std::optional<double> GetDepth() const override;
   void OnFocusEnter() override { _isInFocus = true; }
@@ -41,10 +41,10 @@ class LineToSurfaceDrawer : public Component {
 
  private:
   Ref<ISurface> _surface;
-  Ref<SceneObject> _tag;
+  Ref<SceneObject> _tagObject;
 };
 
-// Builds the marker of a tag. SceneTags::Marker needs this function.
+// Builds the marker of a tag. SceneTags::MarkerTemplate needs this function.
 void BuildTagMarker(SceneObject& root);
 // Builds only the sign, for the preview of a tag. It does not react to taps, and the cursor ignores it.
 void BuildTagSign(SceneObject& root);

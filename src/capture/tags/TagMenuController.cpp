@@ -17,14 +17,14 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   _tag = tag;
   TypeIcon->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag->Type));
   CreatorDevice->SetText(tag->CreatorDevice);
-  CreationDate->SetText(FormatDateForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
+  LastUpdateText->SetText(FormatDateForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
   Comment->SetText(tag->Comment);
   Comment->Object().SetActive(!tag->Comment.empty());
 
   PhotoPreview->Object().SetActive(!tag->Photo.empty());
-  if (!tag->Photo.empty()) StartRoutine(LoadPhotoOf(tag->Photo));
-  Player->Object().SetActive(!tag->Recording.empty());
-  if (!tag->Recording.empty()) StartRoutine(LoadRecordingOf(tag->Recording));
+  if (!tag->Photo.empty()) StartRoutine(LoadAndShowPhoto(tag->Photo));
+  VoiceMessagePlayer->Object().SetActive(!tag->Recording.empty());
+  if (!tag->Recording.empty()) StartRoutine(LoadVoiceMessage(tag->Recording));
 
   LinkedPlacemark->Object().SetActive(!tag->ObjectId.empty());
   if (tag->ObjectId.empty()) return;
@@ -34,28 +34,28 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   placemark ? LinkedPlacemark->Show(*placemark->PlacemarkViewModel) : LinkedPlacemark->Show(tag->ObjectId);
 }
 
-Routine TagMenuController::LoadPhotoOf(std::string url) {
-  const auto download = AsTask(LoadPhoto(std::move(url)));
-  co_yield download.Run();
-  if (download.IsFaulted()) {
-    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
+Routine TagMenuController::LoadAndShowPhoto(std::string url) {
+  const auto downloadTask = AsTask(LoadPhoto(std::move(url)));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted()) {
+    LogManager::GetLogger<TagMenuController>()->LogException(downloadTask.Exception());
     PhotoPreview->Object().SetActive(false);
     co_return;
   }
-  const TexturePtr picture = download.Result();
+  const TexturePtr photo = downloadTask.Result();
   PhotoPreview->Object().FindChild("Awaited")->SetActive(false);
   PhotoPreview->SetTint(WHITE);
-  PhotoPreview->SetTexture(picture);
-  FullScreenPhoto->SetTexture(picture);
+  PhotoPreview->SetTexture(photo);
+  FullScreenPhoto->SetTexture(photo);
 }
 
-Routine TagMenuController::LoadRecordingOf(std::string url) {
-  const auto download = AsTask(LoadRecording(std::move(url)));
-  co_yield download.Run();
-  if (download.IsFaulted())
-    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
+Routine TagMenuController::LoadVoiceMessage(std::string url) {
+  const auto downloadTask = AsTask(LoadRecording(std::move(url)));
+  co_yield downloadTask.Run();
+  if (downloadTask.IsFaulted())
+    LogManager::GetLogger<TagMenuController>()->LogException(downloadTask.Exception());
   else
-    Player->SetClip(download.Result());
+    VoiceMessagePlayer->SetSoundClip(downloadTask.Result());
 }
 
 void TagMenuController::Close() {
@@ -65,16 +65,16 @@ void TagMenuController::Close() {
 }
 
 void TagMenuController::ShowPhotoPreview() {
-  if (FullScreenPhoto->Picture().Image) FullScreenPhoto->Object().Parent()->SetActive(true);
+  if (FullScreenPhoto->CurrentSprite().Image) FullScreenPhoto->Object().Parent()->SetActive(true);
 }
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
 
-// Places the card: below the scene in portrait, beside the scene in landscape.
+// Sets the width of the card: the full width of the screen in portrait, half of it in landscape.
 void TagMenuController::OnEveryFrame() {
   constexpr float LANDSCAPE_WIDTH = 0.5f;  // fraction of the screen
-  const Vector2 screen = ScreenSize();
-  const float rightAnchor = screen.y > screen.x ? 1 : LANDSCAPE_WIDTH;
+  const Vector2 screenSize = ScreenSize();
+  const float rightAnchor = screenSize.y > screenSize.x ? 1 : LANDSCAPE_WIDTH;
   if (Panel->AnchorMax().x != rightAnchor) Panel->SetAnchors({0, 0}, {rightAnchor, 0});
 }
 
@@ -82,45 +82,48 @@ void TagMenuController::OnEveryFrame() {
 
 namespace {
 
-constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
+constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_TARGET_SIZE + SCREEN_SPACING;
 
-// Lets the user close the card by a flick down on this part. If the part can be scrolled, the flick only scrolls it.
+// Lets the user close the card by a flick down on this part of the card, unless this part can be scrolled.
 void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
-    const auto* view = part.Get<ScrollView>();
-    const bool canScroll = view && view->Content->Size().y > view->Viewport->Size().y + 1;
+    const auto* scrollView = part.Get<ScrollView>();
+    const bool canScroll = scrollView && scrollView->Content->Size().y > scrollView->Viewport->Size().y + 1;
     if (direction == SwipeDirection::Down && !canScroll) menu.Close();
   });
 }
 
-SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
-  SceneObject& header = AddImage(panel, "Header", CLEAR).Object();
-  RectOf(header).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
-  menu.TypeIcon = &AddImage(header, "Type");
+SceneObject& AddHeader(SceneObject& cardPanel, TagMenuController& menu) {
+  SceneObject& cardHeader = AddImage(cardPanel, "Header", TRANSPARENT).Object();
+  RectOf(cardHeader).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
+  menu.TypeIcon = &AddImage(cardHeader, "Type");
   menu.TypeIcon->IsHittable = false;
-  RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
+  RectOf(menu.TypeIcon->Object()).PlaceAtAnchor({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
   const auto addText = [&](const char* name, TextRole role, float bottom, float top) {
-    TextFormat format = FormatOf(role);
-    format.Wrap = false;
-    format.Overflow = TextFormat::TextOverflow::Ellipsis;
-    auto& text = AddText(header, name, "", format);
-    text.IsHittable = false;
-    RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
-    return &text;
+    TextFormat textFormat = FormatOf(role);
+    textFormat.Wrap = false;
+    textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+    auto& headerText = AddText(cardHeader, name, "", textFormat);
+    headerText.IsHittable = false;
+    RectOf(headerText.Object())
+        .SetAnchors({0, bottom}, {1, top})
+        .SetOffsetMin({68, 0})
+        .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
+    return &headerText;
   };
   menu.CreatorDevice = addText("Device", TextRole::Heading, 0.42f, 0.84f);
-  menu.CreationDate = addText("Date", TextRole::Note, 0.04f, 0.42f);
-  return header;
+  menu.LastUpdateText = addText("Date", TextRole::Note, 0.04f, 0.42f);
+  return cardHeader;
 }
 
-AudioPlayer& AddPlayer(SceneObject& list) {
-  auto& row = AddImage(list, "Recording", FIELD_COLOUR);
-  row.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
-  auto& player = row.Object().Add<AudioPlayer>();
+AudioPlayer& AddVoiceMessagePlayer(SceneObject& cardList) {
+  auto& playerRow = AddImage(cardList, "Recording", FIELD_COLOUR);
+  playerRow.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(playerRow.Object()).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& player = playerRow.Object().Add<AudioPlayer>();
   const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
-    auto& button = AddIconButton(row.Object(), name, icon, Background::Sheet);
-    RectOf(button.Object()).Place({0, 0.5f}, Vector2(TOUCH_SIZE));
+    auto& button = AddIconButton(playerRow.Object(), name, icon, Background::Sheet);
+    RectOf(button.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
     button.Clicked.AddListener(&player, action);
     return &button.Object();
   };
@@ -129,29 +132,29 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.StopButton->SetActive(false);
   constexpr float BAR_HEIGHT = 6, TIME_WIDTH = 60;
   const auto addBar = [&](const char* name, Colour colour) {
-    auto& bar = AddImage(row.Object(), name, colour);
+    auto& bar = AddImage(playerRow.Object(), name, colour);
     bar.IsHittable = false;
     RectOf(bar.Object())
         .SetAnchors({0, 0.5f}, {1, 0.5f})
-        .SetOffsetMin({TOUCH_SIZE, -BAR_HEIGHT / 2})
+        .SetOffsetMin({TOUCH_TARGET_SIZE, -BAR_HEIGHT / 2})
         .SetOffsetMax({-TIME_WIDTH - SCREEN_SPACING, BAR_HEIGHT / 2});
     return &bar;
   };
-  addBar("Track", LINE_COLOUR);
+  addBar("Track", SEPARATOR_COLOUR);
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   player.TimerText =
-      &AddText(row.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
-  RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
+      &AddText(playerRow.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
+  RectOf(player.TimerText->Object()).PlaceAtAnchor({1, 0.5f}, {TIME_WIDTH, TOUCH_TARGET_SIZE});
   return player;
 }
 
 void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
   auto& background = AddImage(root, "FullScreenPhoto", BLACK);
-  RectOf(background.Object()).Stretch();
+  RectOf(background.Object()).FillParent();
   menu.FullScreenPhoto = &AddImage(background.Object(), "Photo");
   menu.FullScreenPhoto->SetPreserveAspect(true);
-  RectOf(menu.FullScreenPhoto->Object()).Stretch();
+  RectOf(menu.FullScreenPhoto->Object()).FillParent();
   background.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::HidePhotoPreview);
   background.Object().SetActive(false);
 }
@@ -161,45 +164,44 @@ void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
 void BuildTagMenu(SceneObject& root) {
   auto& menu = root.Add<TagMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  auto& sceneArea = AddImage(root, "Beside", CLEAR);
-  RectOf(sceneArea.Object()).Stretch();
-  sceneArea.Object().SetAsFirstSibling();
-  sceneArea.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
+  auto& areaBesideCard = AddImage(root, "Beside", TRANSPARENT);
+  RectOf(areaBesideCard.Object()).FillParent();
+  areaBesideCard.Object().SetAsFirstSibling();
+  areaBesideCard.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
-  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
-  menu.Panel = &RectOf(panel);
+  SceneObject& cardPanel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
+  menu.Panel = &RectOf(cardPanel);
   menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
-  panel.Add<SheetWidthLimiter>();
-  SceneObject& list = AddScrollingList(panel, "List");
-  RectOf(*list.Parent()).Stretch(0, 0, 0, HEADER_HEIGHT);
-  panel.Add<ContentHeightFitter>().Content = &RectOf(list);
-  AddClosingFlick(AddHeader(panel, menu), menu);
-  AddClosingFlick(*list.Parent(), menu);
+  cardPanel.Add<SheetWidthLimiter>();
+  SceneObject& cardList = AddScrollingList(cardPanel, "List");
+  RectOf(*cardList.Parent()).FillParent(0, 0, 0, HEADER_HEIGHT);
+  cardPanel.Add<ContentHeightFitter>().Content = &RectOf(cardList);
+  AddClosingFlick(AddHeader(cardPanel, menu), menu);
+  AddClosingFlick(*cardList.Parent(), menu);
 
-  menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
-  menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
+  menu.Comment = &AddText(cardList, "Comment", "", FormatOf(TextRole::Body));
+  menu.PhotoPreview = &AddImage(cardList, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
-  auto& placeholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
-  RectOf(placeholder.Object()).Place({0.5f, 0.5f}, Vector2(ICON_SIZE));
+  auto& photoPlaceholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
+  RectOf(photoPlaceholder.Object()).PlaceAtAnchor({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
-  menu.Player = &AddPlayer(list);
-  menu.LinkedPlacemark = &AddLinkedPlacemark(list);
-  menu.LinkedPlacemark->Pair->RemoveButton->Object().SetActive(false);
-  menu.ResolveToggle = &AddToggleRow(list, "Resolve", Localise("Tags/resolve"));
+  menu.VoiceMessagePlayer = &AddVoiceMessagePlayer(cardList);
+  menu.LinkedPlacemark = &AddLinkedPlacemark(cardList);
+  menu.LinkedPlacemark->LinkButtonPair->RemoveButton->Object().SetActive(false);
+  menu.ResolveToggle = &AddToggleRow(cardList, "Resolve", Localise("Tags/resolve"));
 
-  SceneObject& row = AddButtonRow(list);
+  SceneObject& buttonRow = AddButtonRow(cardList);
   const auto addButton = [&](const char* name, const char* captionKey, GuidEvent& event) {
-    AddAction(row, name, Localise(captionKey), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
-      event.Invoke(menu.Id());
-    });
+    AddActionButton(buttonRow, name, Localise(captionKey), ButtonRole::Other)
+        .Clicked.AddListener(&menu, [&menu, &event] { event.Invoke(menu.Id()); });
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
-  // While the user has chosen to delete the tag, hides the buttons for editing and moving. Closing the card deletes it.
-  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isOn) { SetRowActive(row, !isOn); });
-  AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
+  // Disables the buttons for editing and moving while ResolveToggle is on: closing the card will then delete the tag.
+  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&buttonRow](bool isOn) { SetRowActive(buttonRow, !isOn); });
+  AddCloseButton(cardPanel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);
 }
 

@@ -16,8 +16,8 @@ class TagMenuController : public Component {
   // Set by the function that builds the screen.
   Ref<RectTransform> Panel;
   Ref<ImageGraphic> TypeIcon, PhotoPreview, FullScreenPhoto;
-  Ref<TextGraphic> CreatorDevice, CreationDate, Comment;
-  Ref<AudioPlayer> Player;
+  Ref<TextGraphic> CreatorDevice, LastUpdateText, Comment;
+  Ref<AudioPlayer> VoiceMessagePlayer;
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemark;
   Ref<Toggle> ResolveToggle;
 
@@ -25,14 +25,14 @@ class TagMenuController : public Component {
   const Guid& Id() const { return _tag->Id; }
   // Closes the card. If the user has switched ResolveToggle on, this also deletes the tag.
   void Close();
-  void ShowPhotoPreview();
-  void HidePhotoPreview();
+  void ShowPhotoPreview();  // fills the screen with the photo; does nothing until the photo is loaded
+  void HidePhotoPreview();  // shows the card again
 
   void OnEveryFrame() override;
 
  private:
-  Routine LoadPhotoOf(std::string url);
-  Routine LoadRecordingOf(std::string url);
+  Routine LoadAndShowPhoto(std::string url);
+  Routine LoadVoiceMessage(std::string url);
 
   TagPtr _tag;
 };

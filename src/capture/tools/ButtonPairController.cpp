@@ -9,27 +9,27 @@ constexpr float PICTURE_WIDTH = 48;
 struct CaptionedButton {
   Ref<SceneObject> Object;
   Ref<plom::Button> Button;
-  Ref<ImageGraphic> Picture;
+  Ref<ImageGraphic> IconImage;
   Ref<TextGraphic> Text;
 };
 
-CaptionedButton AddCaptionedButton(SceneObject& pair, const char* name, std::string_view icon, std::string text,
-                                   Colour background, float rightMargin) {
-  auto& plate = AddImage(pair, name, background);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(plate.Object()).Stretch();
-  auto& picture = AddIcon(plate.Object(), "Picture", icon, ACCENT_COLOUR);
-  RectOf(picture.Object())
+CaptionedButton AddCaptionedButton(SceneObject& row, const char* name, std::string_view icon, std::string text,
+                                   Colour backgroundColour, float rightMargin) {
+  auto& backgroundImage = AddImage(row, name, backgroundColour);
+  backgroundImage.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(backgroundImage.Object()).FillParent();
+  auto& iconImage = AddIcon(backgroundImage.Object(), "Picture", icon, ACCENT_COLOUR);
+  RectOf(iconImage.Object())
       .SetAnchors({0, 0}, {0, 1})
       .SetPivot({0, 0.5f})
       .SetSizeDelta({PICTURE_WIDTH, -SCREEN_SPACING})
       .SetAnchoredPosition({SCREEN_SPACING / 2, 0});
-  TextFormat format = FormatOf(TextRole::Body);
-  format.Wrap = false;
-  format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  auto& caption = AddText(plate.Object(), "Text", std::move(text), format);
-  RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
-  return {&plate.Object(), &plate.Object().Add<Button>(), &picture, &caption};
+  TextFormat textFormat = FormatOf(TextRole::Body);
+  textFormat.Wrap = false;
+  textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+  auto& caption = AddText(backgroundImage.Object(), "Text", std::move(text), textFormat);
+  RectOf(caption.Object()).FillParent(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
+  return {&backgroundImage.Object(), &backgroundImage.Object().Add<Button>(), &iconImage, &caption};
 }
 
 }  // namespace
@@ -40,21 +40,23 @@ void ButtonPairController::SetIsMediaRecorded(bool isRecorded) {
 }
 
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption) {
-  SceneObject& object = AddRectangle(list, std::move(name));
-  RectOf(object).SetSizeDelta({0, TOUCH_SIZE});
-  auto& pair = object.Add<ButtonPairController>();
-  const CaptionedButton add = AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
-  const CaptionedButton preview = AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
-  pair.Button = add.Object;
-  pair.AddButton = add.Button;
-  pair.ButtonPreview = preview.Object;
-  pair.PreviewButton = preview.Button;
-  pair.Picture = preview.Picture;
-  pair.Text = preview.Text;
-  pair.RemoveButton = &AddIconButton(*preview.Object, "Remove", ICON_CLOSE, Background::Sheet);
-  RectOf(pair.RemoveButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
-  pair.SetIsMediaRecorded(false);
-  return pair;
+  SceneObject& rowObject = AddRectangle(list, std::move(name));
+  RectOf(rowObject).SetSizeDelta({0, TOUCH_TARGET_SIZE});
+  auto& formRow = rowObject.Add<ButtonPairController>();
+  const CaptionedButton addButton =
+      AddCaptionedButton(rowObject, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
+  const CaptionedButton previewButton =
+      AddCaptionedButton(rowObject, "Preview", icon, "", SELECTED_COLOUR, TOUCH_TARGET_SIZE);
+  formRow.Button = addButton.Object;
+  formRow.AddMediaButton = addButton.Button;
+  formRow.ButtonPreview = previewButton.Object;
+  formRow.PreviewButton = previewButton.Button;
+  formRow.PreviewImage = previewButton.IconImage;
+  formRow.Text = previewButton.Text;
+  formRow.RemoveButton = &AddIconButton(*previewButton.Object, "Remove", ICON_CLOSE, Background::Sheet);
+  RectOf(formRow.RemoveButton->Object()).PlaceAtAnchor({1, 0.5f}, Vector2(TOUCH_TARGET_SIZE));
+  formRow.SetIsMediaRecorded(false);
+  return formRow;
 }
 
 }  // namespace plom

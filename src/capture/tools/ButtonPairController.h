@@ -8,20 +8,21 @@ namespace plom {
 
 class ButtonPairController : public Component {
  public:
-  Ref<SceneObject> Button, ButtonPreview;  // only one of them is visible
+  // Button is visible while the row is empty, ButtonPreview while it has content.
+  Ref<SceneObject> Button, ButtonPreview;
 
-  Ref<plom::Button> AddButton;                    // covers Button completely
-  Ref<plom::Button> PreviewButton, RemoveButton;  // covers ButtonPreview; the cross on it
-  Ref<ImageGraphic> Picture;                      // on ButtonPreview; an icon, unless the form sets a photo
+  Ref<plom::Button> AddMediaButton;               // component of the object Button
+  Ref<plom::Button> PreviewButton, RemoveButton;  // the complete ButtonPreview, and the cross at its right edge
+  Ref<ImageGraphic> PreviewImage;                 // on ButtonPreview; an icon, unless the form sets a photo
   Ref<TextGraphic> Text;                          // on ButtonPreview
 
-  void SetIsMediaRecorded(bool isRecorded);
+  void SetIsMediaRecorded(bool isRecorded);  // true if the row has content, such as a photo or a link
   bool IsMediaRecorded() const { return ButtonPreview->IsActiveSelf(); }
   void SetActiveButton(bool isActive) { Button->SetActive(isActive); }
   void SetActiveButtonPreview(bool isActive) { ButtonPreview->SetActive(isActive); }
 };
 
-// Adds a row to a list on a sheet. It shows the button that adds something.
+// Adds an empty row to a list on a sheet. The caption says what its AddMediaButton adds.
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption);
 
 }  // namespace plom

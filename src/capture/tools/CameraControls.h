@@ -12,7 +12,7 @@ SceneObject& AddCameraScreen(SceneObject& screen, std::string name);
 // Adds a round white button near the lower edge. It has a disc inside, or a square if it stops a recording.
 Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool isStopButton = false);
 
-// Adds the time of the recording above the record button, with a circle that fills until the maximum length.
+// Adds the time of the recording above the record button, with a circle that is full at the maximum length.
 RecordTimerController& AddRecordTimer(SceneObject& screen);
 
 }  // namespace plom

@@ -3,8 +3,8 @@
 // - from the scene, as soon as it is reliable
 // - from GNSS, at once if it clearly contradicts the scene, else when the application has been visible for 15 s
 // - from the compass, for the heading only
-// After a minute the values are final. After a comparison with GNSS they are also final when the user is 10 m away,
-// because later values would describe another place.
+// The values are final after a minute. If they have been compared with GNSS, they are also final when the user is 10 m
+// away, because later values would describe another place.
 #pragma once
 
 #include <functional>
@@ -21,11 +21,12 @@ class CaptureLocator : public Component {
   using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
   // Call it before each photo, video or scan. The other methods then belong to this capture.
-  void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
+  void CreateCapturePose() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener at once with the phone's current position, and again whenever a better estimate is available.
-  void Locate(Listener listener);
-  void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
-  void UpdateCapturePose();  // call it while a video is recorded: the limits of time and distance count from this pose
+  void LocateCapture(Listener listener);
+  void LocateCapturedPoint(const Vector3& pointInScene, Listener listener);  // like LocateCapture(), for this point
+  // Call this regularly during a video, because the limits of time and distance count from the end of the video.
+  void UpdateCapturePose();
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
@@ -33,32 +34,32 @@ class CaptureLocator : public Component {
 
  private:
   struct PhonePose {
-    double Seconds = 0;   // monotonic
-    Vector3 Position{0};  // TrackingWatch::PositionWithoutJumps()
-    double Heading = 0;   // in the scene, in degrees
+    double MeasuredAt = 0;  // monotonic seconds
+    Vector3 Position{0};    // TrackingWatch::PositionWithoutJumps()
+    double Heading = 0;     // in the scene, in degrees
     static PhonePose Current();
   };
   struct UserPose;
-  // The position of a photo, video or scan that may still be corrected.
-  struct Pending {
-    Listener OnLocated;
-    std::shared_ptr<const PhonePose> CapturePose;  // the last pose of the same capture
+  // A photo, video or scan whose position may still be corrected.
+  struct PendingCapture {
+    Listener EstimateListener;
+    std::shared_ptr<const PhonePose> CapturePose;  // the phone's pose at the capture, or at the end of the video
     Vector3 Point;                                 // the captured point; same coordinates as PhonePose::Position
-    double Heading;                                // in the scene, in degrees
+    double Heading;                                // the phone's heading in the scene at the capture, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
-    LocationEstimate Estimate;                     // as last reported to the listener
+    LocationEstimate EstimatedLocation;            // as last reported to the listener
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
-    bool HasCheckedGnss;  // if true, later fixes are ignored
+    bool HasCheckedGnss;  // a fix was used or rejected after GNSS had started; later fixes are ignored
     bool ImproveEstimate(const UserPose& userPose);
     bool IsBetterPosition(const UserPose& userPose);
-    bool IsFinal() const;
-    void CorrectPose(const PhonePose& wrong, const PhonePose& right);
+    bool AreCorrectionsFinished() const;
+    void ApplyTrackingCorrection(const PhonePose& wrongPose, const PhonePose& correctedPose);
   };
 
   std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();
   PhonePose _lastFramePose;
-  std::vector<Pending> _correctablePositions;
+  std::vector<PendingCapture> _pendingCaptures;
 };
 
 }  // namespace plom

@@ -10,17 +10,17 @@ constexpr const char *IMAGE_CONTENT_TYPE = "image/jpg", *AUDIO_CONTENT_TYPE = "a
 
 }  // namespace
 
-RoutineOf<std::string> UploadPhoto(const MediaApiClient& media, std::string jpeg, const std::string& type) {
-  const std::string name = Format("CapturedImage{0}_n.jpg", CurrentClock().FrameSeconds());
-  return media.UploadFile(name, std::move(jpeg), type, IMAGE_CONTENT_TYPE);
+RoutineOf<std::string> UploadPhoto(const MediaApiClient& mediaClient, std::string jpeg, const std::string& type) {
+  const std::string photoFileName = Format("CapturedImage{0}_n.jpg", CurrentClock().FrameStartedAt());
+  return mediaClient.UploadFile(photoFileName, std::move(jpeg), type, IMAGE_CONTENT_TYPE);
 }
 
-RoutineOf<std::string> UploadVoice(MediaApiClient media, SoundClip clip, std::string fileName, std::string type) {
-  const auto encoding = RunJob([clip] { return EncodeWav(clip); });
-  co_yield Operation(encoding);
-  const auto uploading = AsTask(media.UploadFile(fileName, encoding->Result(), type, AUDIO_CONTENT_TYPE));
-  co_yield uploading.Run();
-  co_yield uploading.Result();
+RoutineOf<std::string> UploadVoice(MediaApiClient mediaClient, SoundClip clip, std::string fileName, std::string type) {
+  const auto encodeJob = RunJob([clip] { return EncodeWav(clip); });
+  co_yield Operation(encodeJob);
+  const auto upload = AsTask(mediaClient.UploadFile(fileName, encodeJob->Result(), type, AUDIO_CONTENT_TYPE));
+  co_yield upload.Run();
+  co_yield upload.Result();
 }
 
 }  // namespace plom

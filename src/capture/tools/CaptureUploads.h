@@ -7,7 +7,7 @@
 
 namespace plom {
 
-RoutineOf<std::string> UploadPhoto(const MediaApiClient& media, std::string jpeg, const std::string& type);
-RoutineOf<std::string> UploadVoice(MediaApiClient media, SoundClip clip, std::string fileName, std::string type);
+RoutineOf<std::string> UploadPhoto(const MediaApiClient& mediaClient, std::string jpeg, const std::string& type);
+RoutineOf<std::string> UploadVoice(MediaApiClient mediaClient, SoundClip clip, std::string fileName, std::string type);
 
 }  // namespace plom

@@ -12,9 +12,9 @@ class ControlPanel : public Component {
   void OnEveryFrame() override;
 };
 
-// Adds a panel with a vertical list, and returns the list's object. The panel is as high as the list.
+// Adds an empty panel. The panel arranges its widgets one below the other, and is as high as all of them.
 SceneObject& AddControlPanel(SceneObject& screen);
-// Adds an empty row. Its buttons share the width.
+// Adds an empty row for buttons, which will share its width.
 SceneObject& AddButtonRow(SceneObject& panel);
 
 }  // namespace plom

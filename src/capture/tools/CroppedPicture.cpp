@@ -4,15 +4,18 @@ namespace plom {
 
 void CroppedPicture::OnEveryFrame() {
   auto& picture = *Object().Get<ImageGraphic>();
-  const TexturePtr& texture = picture.Picture().Image;
-  const Vector2 size = RectOf(Object()).Size();
-  if (!texture || size.x <= 0 || size.y <= 0 || (texture->Number() == _croppedTexture && size == _croppedSize)) return;
-  _croppedTexture = texture->Number();
-  _croppedSize = size;
-  const Vector2 scale = size / Vector2(texture->Width(), texture->Height());
-  const Vector2 margin = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;  // fractions of the picture
+  const TexturePtr& texture = picture.CurrentSprite().Image;
+  const Vector2 areaSize = RectOf(Object()).Size();
+  if (!texture || areaSize.x <= 0 || areaSize.y <= 0 ||
+      (texture->UniqueId() == _croppedTextureId && areaSize == _areaSizeWhenCropped))
+    return;
+  _croppedTextureId = texture->UniqueId();
+  _areaSizeWhenCropped = areaSize;
+  const Vector2 scale = areaSize / Vector2(texture->Width(), texture->Height());
+  // The part that is cropped on each side, as a fraction of the picture.
+  const Vector2 croppedFraction = (1.0f - scale / std::max(scale.x, scale.y)) / 2.0f;
   picture.SetPreserveAspect(false);
-  picture.SetUvRectangle({margin, 1.0f - margin});
+  picture.SetUvRectangle({croppedFraction, 1.0f - croppedFraction});
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Makes the picture of the same object fill the object's rectangle without distortion. Crops it equally on both sides.
+// Crops the picture of its scene object equally on opposite sides, so that it fills the object without distortion.
 #pragma once
 
 #include "Graphics2d.h"
@@ -10,8 +10,8 @@ class CroppedPicture : public Component {
   void OnEveryFrame() override;
 
  private:
-  std::uint64_t _croppedTexture = 0;  // the number of the texture that was cropped last
-  Vector2 _croppedSize{0};            // the size of the rectangle at that time
+  std::uint64_t _croppedTextureId = 0;  // Texture::UniqueId()
+  Vector2 _areaSizeWhenCropped{0};      // size of the scene object when the texture was cropped
 };
 
 }  // namespace plom

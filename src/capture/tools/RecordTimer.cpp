@@ -5,7 +5,7 @@
 
 namespace plom {
 namespace {
-constexpr const char* TIMER_NAME = "UpdateTimerText";
+constexpr const char* TEXT_UPDATE_TIMER = "UpdateTimerText";
 }
 
 std::string FormatDuration(double seconds) {
@@ -13,22 +13,22 @@ std::string FormatDuration(double seconds) {
   return Format("{0:D2}:{1:D2}", wholeSeconds / 60 % 60, wholeSeconds % 60);
 }
 
-double RecordTimer::Seconds() const { return _startSeconds ? CurrentClock().MonotonicSeconds() - *_startSeconds : 0; }
+double RecordTimer::ElapsedSeconds() const { return _startedAt ? CurrentClock().MonotonicSeconds() - *_startedAt : 0; }
 
 void RecordTimer::StartTimer() {
-  _startSeconds = CurrentClock().MonotonicSeconds();
+  _startedAt = CurrentClock().MonotonicSeconds();
   UpdateTimerText();
-  Component::StartTimer(TIMER_NAME, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
+  Component::StartTimer(TEXT_UPDATE_TIMER, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
 }
 
 void RecordTimer::UpdateTimerText() {
-  RecordedAudioTime = FormatDuration(Seconds());
+  RecordedAudioTime = FormatDuration(ElapsedSeconds());
   TimerTextUpdated.Invoke(RecordedAudioTime);
 }
 
 void RecordTimer::StopTimer() {
-  _startSeconds.reset();
-  CancelTimer(TIMER_NAME);
+  _startedAt.reset();
+  CancelTimer(TEXT_UPDATE_TIMER);
   TimerTextUpdated.Invoke(RESET_TIMER_TEXT);
 }
 

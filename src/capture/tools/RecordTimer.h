@@ -12,19 +12,19 @@ class RecordTimer : public Component {
   static constexpr const char* RESET_TIMER_TEXT = "00:00";
 
   StringEvent TimerTextUpdated;
-  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // remains after StopTimer()
+  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // the elapsed time as a text; StopTimer() does not reset it
 
   void StartTimer();
-  void StopTimer();        // raises TimerTextUpdated with "00:00"
-  double Seconds() const;  // since the start; 0 if the timer is stopped
+  void StopTimer();               // raises TimerTextUpdated with "00:00"
+  double ElapsedSeconds() const;  // since the start; 0 if the timer is stopped
 
  private:
   void UpdateTimerText();
 
-  std::optional<double> _startSeconds;  // monotonic
+  std::optional<double> _startedAt;  // monotonic seconds; empty if the timer is stopped
 };
 
-// Returns minutes and seconds, such as "01:05". Full hours are omitted.
+// Returns minutes and seconds, such as "01:05". Hours are omitted: 3600 seconds are "00:00".
 std::string FormatDuration(double seconds);
 
 }  // namespace plom

@@ -12,7 +12,7 @@ class RecordTimerController : public Component {
   Ref<ImageGraphic> TimerCircleImage;
 
   void SetTimerValue(double seconds);
-  // Call it once per frame. With speed 1 the circle is full after RecordingLength.
+  // Fills a further part of the circle. If called in each frame with speed 1, the circle is full after RecordingLength.
   void FillCircle(float speed);
   void ResetTimer();
 };

@@ -7,12 +7,12 @@
 namespace plom {
 
 RoutineOf<Image> CaptureScreenshot() {
-  auto* toasts = FindComponent<NotificationManager>();
-  std::shared_ptr<void> hiddenMessages = toasts ? toasts->ShowOnlyPersistentWarnings() : nullptr;
+  auto* notifications = FindComponent<NotificationManager>();
+  std::shared_ptr<void> hiddenMessagesToken = notifications ? notifications->ShowOnlyPersistentWarnings() : nullptr;
   RoutineOf<Image> screenshot = TakeScreenshot();
   co_yield screenshot;
-  hiddenMessages = nullptr;
-  co_yield std::any_cast<const Image&>(screenshot.Current());
+  hiddenMessagesToken = nullptr;
+  co_yield std::any_cast<const Image&>(screenshot.LastValue());
 }
 
 }  // namespace plom

@@ -13,21 +13,21 @@ namespace {
 
 constexpr int SAMPLES_PER_SECOND = 44100;
 constexpr int PCM_FORMAT = 1, SAMPLE_BYTES = 2;
-constexpr float FULL_SCALE = 32767;
+constexpr float MAX_SAMPLE_VALUE = 32767;
 
-// Appends the number's lowest byte first, as WAV files require. The size is in bytes.
-void AppendInteger(std::string& bytes, std::uint32_t number, int size) {
-  for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> (8 * i));
+// AppendInteger() and ReadInteger() use little-endian byte order.
+void AppendInteger(std::string& bytes, std::uint32_t number, int byteCount) {
+  for (int i = 0; i < byteCount; ++i) bytes += static_cast<char>(number >> (8 * i));
 }
 
-std::uint32_t ReadInteger(std::string_view bytes, std::size_t position, int size) {
+std::uint32_t ReadInteger(std::string_view bytes, std::size_t position, int byteCount) {
   std::uint32_t number = 0;
-  for (int i = 0; i < size; ++i)
+  for (int i = 0; i < byteCount; ++i)
     number |= std::uint32_t{static_cast<std::uint8_t>(bytes.at(position + static_cast<std::size_t>(i)))} << (8 * i);
   return number;
 }
 
-[[noreturn]] void ThrowUnreadable() {
+[[noreturn]] void ThrowUnreadableWav() {
   throw std::runtime_error("The voice message is not a WAV file with 16-bit samples.");
 }
 
@@ -59,58 +59,61 @@ std::optional<std::filesystem::path> SoundCapturer::StopRecording(std::filesyste
 }
 
 std::string EncodeWav(const SoundClip& clip) {
-  constexpr std::uint32_t HEADER_BYTES_AFTER_SIZE = 36, FORMAT_BYTES = 16;
-  const auto channels = static_cast<std::uint32_t>(clip.Channels),
+  constexpr std::uint32_t HEADER_BYTES_AFTER_SIZE = 36, FORMAT_CHUNK_BYTES = 16;
+  const auto channelCount = static_cast<std::uint32_t>(clip.Channels),
              samplesPerSecond = static_cast<std::uint32_t>(clip.SamplesPerSecond);
-  const auto size = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
+  const auto dataSize = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
   std::string bytes;
-  bytes.reserve(size + HEADER_BYTES_AFTER_SIZE + 8);
+  bytes.reserve(dataSize + HEADER_BYTES_AFTER_SIZE + 8);
   bytes += "RIFF";
-  AppendInteger(bytes, HEADER_BYTES_AFTER_SIZE + size, 4);
+  AppendInteger(bytes, HEADER_BYTES_AFTER_SIZE + dataSize, 4);
   bytes += "WAVEfmt ";
-  AppendInteger(bytes, FORMAT_BYTES, 4);
+  AppendInteger(bytes, FORMAT_CHUNK_BYTES, 4);
   AppendInteger(bytes, PCM_FORMAT, 2);
-  AppendInteger(bytes, channels, 2);
+  AppendInteger(bytes, channelCount, 2);
   AppendInteger(bytes, samplesPerSecond, 4);
-  AppendInteger(bytes, samplesPerSecond * channels * SAMPLE_BYTES, 4);
-  AppendInteger(bytes, channels * SAMPLE_BYTES, 2);
+  AppendInteger(bytes, samplesPerSecond * channelCount * SAMPLE_BYTES, 4);
+  AppendInteger(bytes, channelCount * SAMPLE_BYTES, 2);
   AppendInteger(bytes, 8 * SAMPLE_BYTES, 2);
   bytes += "data";
-  AppendInteger(bytes, size, 4);
+  AppendInteger(bytes, dataSize, 4);
   for (const float sample : clip.Samples)
-    AppendInteger(bytes,
-                  static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * FULL_SCALE)),
-                  SAMPLE_BYTES);
+    AppendInteger(
+        bytes,
+        static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * MAX_SAMPLE_VALUE)),
+        SAMPLE_BYTES);
   return bytes;
 }
 
 SoundClip DecodeWav(std::string_view bytes) {
-  constexpr std::size_t CHUNK_HEADER = 8, FIRST_CHUNK = 12;
-  if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK || bytes.substr(8, 4) != "WAVE") ThrowUnreadable();
+  constexpr std::size_t CHUNK_HEADER_SIZE = 8, FIRST_CHUNK_POSITION = 12;
+  if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK_POSITION || bytes.substr(8, 4) != "WAVE")
+    ThrowUnreadableWav();
   SoundClip clip{.Channels = 0, .Samples = {}};
-  for (std::size_t position = FIRST_CHUNK; position + CHUNK_HEADER <= bytes.size();) {
-    const std::string_view chunkName = bytes.substr(position, 4);
-    const std::size_t chunkSize = ReadInteger(bytes, position + 4, 4);
-    const std::string_view chunk = bytes.substr(position + CHUNK_HEADER, chunkSize);  // shorter if the file is cut off
+  for (std::size_t chunkPosition = FIRST_CHUNK_POSITION; chunkPosition + CHUNK_HEADER_SIZE <= bytes.size();) {
+    const std::string_view chunkName = bytes.substr(chunkPosition, 4);
+    const std::size_t chunkSize = ReadInteger(bytes, chunkPosition + 4, 4);
+    // The last chunk is shorter than chunkSize if the end of the file is missing.
+    const std::string_view chunk = bytes.substr(chunkPosition + CHUNK_HEADER_SIZE, chunkSize);
     if (chunkName == "fmt ") {
-      constexpr std::size_t FORMAT = 0, CHANNELS = 2, RATE = 4, BITS = 14;
-      if (chunk.size() < BITS + 2 || ReadInteger(chunk, FORMAT, 2) != PCM_FORMAT ||
-          ReadInteger(chunk, BITS, 2) != 8 * SAMPLE_BYTES)
-        ThrowUnreadable();
-      clip.Channels = static_cast<int>(ReadInteger(chunk, CHANNELS, 2));
-      clip.SamplesPerSecond = static_cast<int>(ReadInteger(chunk, RATE, 4));
+      constexpr std::size_t FORMAT_POSITION = 0, CHANNELS_POSITION = 2, RATE_POSITION = 4, BITS_POSITION = 14;
+      if (chunk.size() < BITS_POSITION + 2 || ReadInteger(chunk, FORMAT_POSITION, 2) != PCM_FORMAT ||
+          ReadInteger(chunk, BITS_POSITION, 2) != 8 * SAMPLE_BYTES)
+        ThrowUnreadableWav();
+      clip.Channels = static_cast<int>(ReadInteger(chunk, CHANNELS_POSITION, 2));
+      clip.SamplesPerSecond = static_cast<int>(ReadInteger(chunk, RATE_POSITION, 4));
     } else if (chunkName == "data") {
-      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadable();
+      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadableWav();
       clip.Samples.resize(chunk.size() / SAMPLE_BYTES);
       for (std::size_t i = 0; i < clip.Samples.size(); ++i)
         clip.Samples[i] =
             static_cast<float>(static_cast<std::int16_t>(ReadInteger(chunk, i * SAMPLE_BYTES, SAMPLE_BYTES))) /
-            FULL_SCALE;
+            MAX_SAMPLE_VALUE;
       return clip;
     }
-    position += CHUNK_HEADER + chunkSize + chunkSize % 2;
+    chunkPosition += CHUNK_HEADER_SIZE + chunkSize + chunkSize % 2;
   }
-  ThrowUnreadable();
+  ThrowUnreadableWav();
 }
 
 }  // namespace plom

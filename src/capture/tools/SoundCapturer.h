@@ -19,7 +19,8 @@ class SoundCapturer {
   // Returns false and logs an error if the microphone is missing or cannot record.
   bool StartRecording();
   bool IsRecording() const { return _isRecording; }
-  // Both methods release the microphone. They return std::nullopt, and write no file, if nothing was recorded.
+  // Both methods stop recording, and release the microphone. They return the sound or the path of its new WAV file. If
+  // nothing was recorded, they return std::nullopt and write no file.
   std::optional<SoundClip> StopRecordingWithoutSave();
   std::optional<std::filesystem::path> StopRecording(std::filesystem::path file);  // appends ".wav" if missing
 

@@ -13,36 +13,36 @@ namespace plom {
 
 void VoiceRecordController::CheckVoicePermissions() {
   StartRoutine(PermissionsManager().RequestPermission(MobilePermissions::VOICE_RECORD,
-                                                      [controller = Ref(this)](const std::string&, bool isGranted) {
-                                                        if (!controller) return;
+                                                      [voiceRecorder = Ref(this)](const std::string&, bool isGranted) {
+                                                        if (!voiceRecorder) return;
                                                         if (!isGranted)
-                                                          return controller->CancelationRequested.Invoke();
-                                                        controller->CreateRecordingView();
-                                                        controller->StartRecording();
+                                                          return voiceRecorder->CancelationRequested.Invoke();
+                                                        voiceRecorder->CreateRecordingView();
+                                                        voiceRecorder->StartRecording();
                                                       }));
 }
 
 void VoiceRecordController::ShowPermissionScreen(SceneObject& form) {
   form.SetActive(false);
-  auto& screen = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
-  _permissionScreen = &screen.Object();
-  screen.ShowCloseButton();
-  screen.OnPermissionScreenClose.AddListener(this, [&form] { form.SetActive(true); });
+  auto& permissionScreen = OpenScreen<PermissionScreenController>(&BuildPermissionScreen, "PermissionScreen");
+  _permissionScreen = &permissionScreen.Object();
+  permissionScreen.ShowCloseButton();
+  permissionScreen.OnPermissionScreenClose.AddListener(this, [&form] { form.SetActive(true); });
 }
 
 void VoiceRecordController::OnDestroyed() {
-  _capturer.StopRecordingWithoutSave();
+  _soundCapturer.StopRecordingWithoutSave();
   Destroy(_permissionScreen);
 }
 
 void VoiceRecordController::RemoveVoiceRecord() {
   RecordedAudioClip.reset();
-  Address.clear();
+  FileUrl.clear();
 }
 
 void VoiceRecordController::StartRecording() {
   RemoveVoiceRecord();
-  if (_capturer.StartRecording()) return Timer->StartTimer();
+  if (_soundCapturer.StartRecording()) return RecordingTimer->StartTimer();
   if (auto* notifications = FindComponent<INotificationManager>())
     notifications->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));
   StopAudioRecording.Invoke();
@@ -50,16 +50,17 @@ void VoiceRecordController::StartRecording() {
 
 void VoiceRecordController::StopRecording() {
   if (!IsRecording()) return;
-  Timer->StopTimer();
-  RecordedAudioClip = _capturer.StopRecordingWithoutSave();
-  ClipName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameSeconds());
+  RecordingTimer->StopTimer();
+  RecordedAudioClip = _soundCapturer.StopRecordingWithoutSave();
+  ClipFileName = Format("CapturedSound{0}_n.wav", CurrentClock().FrameStartedAt());
   StopAudioRecording.Invoke();
 }
 
 void VoiceRecordController::OnEveryFrame() {
   if (!IsRecording()) return;
-  const double seconds = Timer->Seconds(), maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
-  if (StopsAtMaxLength ? seconds >= maxSeconds : seconds > maxSeconds) StopRecording();
+  const double recordedSeconds = RecordingTimer->ElapsedSeconds(),
+               maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
+  if (StopsAtMaxLength ? recordedSeconds >= maxSeconds : recordedSeconds > maxSeconds) StopRecording();
 }
 
 // Stops recording when the user leaves the application, because it cannot use the microphone in the background.
@@ -74,30 +75,31 @@ std::string VoiceRecordController::GetDefaultAudioLength() {
 
 VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   constexpr float DOT_SIZE = 14;
-  SceneObject& recorder = AddRectangle(screen, "VoiceRecorder");
-  RectOf(recorder).Stretch();
-  auto& controller = recorder.Add<VoiceRecordController>();
-  controller.Timer = &recorder.Add<RecordTimer>();
+  SceneObject& recorderObject = AddRectangle(screen, "VoiceRecorder");
+  RectOf(recorderObject).FillParent();
+  auto& voiceRecorder = recorderObject.Add<VoiceRecordController>();
+  voiceRecorder.RecordingTimer = &recorderObject.Add<RecordTimer>();
 
-  SceneObject& panel = AddControlPanel(recorder);
+  SceneObject& recordingPanel = AddControlPanel(recorderObject);
 
-  TextFormat format = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
-  format.Size = 34;
-  auto& time = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
-  auto& dot = AddImage(time.Object(), "Recording", DANGER_COLOUR);
-  dot.SetSprite(DiscSprite());
-  RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
-  controller.Timer->TimerTextUpdated.AddListener(&time, [&time](const std::string& text) { time.SetText(text); });
-  AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
+  TextFormat timeFormat = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
+  timeFormat.Size = 34;
+  auto& timeText = AddText(recordingPanel, "Time", RecordTimer::RESET_TIMER_TEXT, timeFormat);
+  auto& recordingDot = AddImage(timeText.Object(), "Recording", DANGER_COLOUR);
+  recordingDot.SetSprite(DiscSprite());
+  RectOf(recordingDot.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
+  voiceRecorder.RecordingTimer->TimerTextUpdated.AddListener(
+      &timeText, [&timeText](const std::string& text) { timeText.SetText(text); });
+  AddText(recordingPanel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 
-  SceneObject& row = AddButtonRow(panel);
-  controller.CancelButton =
-      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  controller.StopButton = &AddAction(row, "Stop", Localise("Labels/tag_stop_recording_label"));
-  controller.RecordingView = &panel;
-  panel.SetActive(false);
-  return controller;
+  SceneObject& buttonRow = AddButtonRow(recordingPanel);
+  voiceRecorder.CancelButton =
+      &AddActionButton(buttonRow, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  voiceRecorder.StopButton = &AddActionButton(buttonRow, "Stop", Localise("Labels/tag_stop_recording_label"));
+  voiceRecorder.RecordingView = &recordingPanel;
+  recordingPanel.SetActive(false);
+  return voiceRecorder;
 }
 
 }  // namespace plom

@@ -11,26 +11,26 @@ namespace plom {
 
 class VoiceRecordController : public Component {
  public:
-  Event<> StopAudioRecording;    // raised after each recording, and if none could start
+  Event<> StopAudioRecording;    // raised when a recording has ended, or could not start
   Event<> CancelationRequested;  // the user has refused the permission
   // Explains how to grant the permission for the microphone. Hides the form until the user closes the explanation.
   void ShowPermissionScreen(SceneObject& form);
 
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
-  std::string ClipName;                        // such as "CapturedSound12.5_n.wav"
-  std::string Address;                         // URL of the uploaded message, or empty
-  bool StopsAtMaxLength = false;               // if false, recording stops in the first frame after the maximum length
+  std::string ClipFileName;                    // such as "CapturedSound12.5_n.wav"
+  std::string FileUrl;                         // URL of the message on the server; empty before the upload
+  bool StopsAtMaxLength = false;               // if false, a recording of exactly the maximum length continues
 
-  // The panel that is visible while recording. The screen handles its buttons, and decides if the message is kept.
+  // The panel that is visible while recording. The screen around the recorder handles the panel's buttons.
   Ref<SceneObject> RecordingView;
-  Ref<RecordTimer> Timer;
+  Ref<RecordTimer> RecordingTimer;
   Ref<Button> StopButton, CancelButton;
 
   void CheckVoicePermissions();  // requests the permission, and starts recording if granted
   void StartRecording();
   void StopRecording();
   void RemoveVoiceRecord();
-  bool IsRecording() const { return _capturer.IsRecording(); }
+  bool IsRecording() const { return _soundCapturer.IsRecording(); }
   void CreateRecordingView() { RecordingView->SetActive(true); }
   void RemoveRecordingView() { RecordingView->SetActive(false); }
 
@@ -41,7 +41,7 @@ class VoiceRecordController : public Component {
   void OnDestroyed() override;
 
  private:
-  SoundCapturer _capturer;
+  SoundCapturer _soundCapturer;
   Ref<SceneObject> _permissionScreen;
 };
 

@@ -1,4 +1,4 @@
-// Turns an operation with a success and a failure callback into a routine with a timeout.
+// Converts an operation with callbacks for success and failure into a routine with a timeout.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,8 @@
 
 namespace plom {
 
-// Thrown if the operation has failed or timed out. If the operation reported an exception, it is nested in this one.
+// Thrown if the operation has failed or timed out. Contains the exception that the operation reported, if any, as a
+// nested exception.
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)
@@ -28,32 +29,33 @@ class AsyncDecorator {
  public:
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1200;
 
-  using Success = std::function<void(T)>;  // any thread may call both callbacks, also after the timeout
+  // The operation may call its callbacks, Success and Failure, from any thread, even after the timeout.
+  using Success = std::function<void(T)>;
   using Failure = std::function<void(ErrorReason)>;
   using Action = std::function<void(Success, Failure)>;
 
   explicit AsyncDecorator(Action action) : _action(std::move(action)) {}
 
-  // Yields the result as its last value, or throws AsyncFailure.
-  RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
+  // Runs the operation. The routine yields the operation's result as its last value, or throws AsyncFailure.
+  RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return RunAction(_action, timeoutSeconds); }
 
  private:
   struct Outcome {
     std::mutex Mutex;
     std::optional<T> Result;
-    std::optional<ErrorReason> Reason;
+    std::optional<ErrorReason> FailureReason;
 
-    void Succeed(T result) {
+    void StoreResult(T result) {
       const std::lock_guard lock(Mutex);
       Result = std::move(result);
     }
-    void Fail(ErrorReason reason) {
+    void StoreFailure(ErrorReason reason) {
       const std::lock_guard lock(Mutex);
-      Reason = std::move(reason);
+      FailureReason = std::move(reason);
     }
   };
 
-  [[noreturn]] static void Throw(const ErrorReason& reason) {
+  [[noreturn]] static void ThrowFailure(const ErrorReason& reason) {
     if (!reason.Exception) throw AsyncFailure(reason);
     try {
       std::rethrow_exception(reason.Exception);
@@ -62,18 +64,18 @@ class AsyncDecorator {
     }
   }
 
-  static RoutineOf<T> Poll(Action action, int timeoutSeconds) {
+  static RoutineOf<T> RunAction(Action action, int timeoutSeconds) {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
-    const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
+    const double timeoutAt = CurrentClock().MonotonicSeconds() + timeoutSeconds;
     const auto outcome = std::make_shared<Outcome>();  // shared, because the callbacks may be called after the timeout
-    action([outcome](T result) { outcome->Succeed(std::move(result)); },
-           [outcome](ErrorReason reason) { outcome->Fail(std::move(reason)); });
+    action([outcome](T result) { outcome->StoreResult(std::move(result)); },
+           [outcome](ErrorReason reason) { outcome->StoreFailure(std::move(reason)); });
     while (true) {
       std::optional<T> result;
       {
         const std::lock_guard lock(outcome->Mutex);
-        if (outcome->Reason) Throw(*outcome->Reason);
+        if (outcome->FailureReason) ThrowFailure(*outcome->FailureReason);
         result = outcome->Result;
       }
       if (result) {
@@ -82,7 +84,7 @@ class AsyncDecorator {
         log->LogTrace("Run end.");
         co_return;
       }
-      if (CurrentClock().MonotonicSeconds() > deadline) outcome->Fail(ErrorReason("Async action timeout."));
+      if (CurrentClock().MonotonicSeconds() > timeoutAt) outcome->StoreFailure(ErrorReason("Async action timeout."));
       co_yield NextFrame{};
     }
   }

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr double CHECK_SECONDS = 1;  // between checks of the network
+constexpr double NETWORK_CHECK_INTERVAL_SECONDS = 1;
 
 bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 
@@ -16,14 +16,14 @@ bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
-  const double endSeconds = CurrentClock().FrameSeconds() + pause->_nextPauseSeconds;
+  const double pauseEndsAt = CurrentClock().FrameStartedAt() + pause->_nextPauseSeconds;
   pause->_nextPauseSeconds = std::min(2 * pause->_nextPauseSeconds, pause->_maxPauseSeconds);
   while (HasNetwork()) {
-    const double remainingSeconds = endSeconds - CurrentClock().FrameSeconds();
+    const double remainingSeconds = pauseEndsAt - CurrentClock().FrameStartedAt();
     if (remainingSeconds <= 0) co_return;
-    co_yield Seconds{std::min(remainingSeconds, CHECK_SECONDS)};
+    co_yield Seconds{std::min(remainingSeconds, NETWORK_CHECK_INTERVAL_SECONDS)};
   }
-  while (!HasNetwork()) co_yield Seconds{CHECK_SECONDS};
+  while (!HasNetwork()) co_yield Seconds{NETWORK_CHECK_INTERVAL_SECONDS};
   pause->Reset();
 }
 

@@ -1,5 +1,5 @@
-// The delay before a retry: ten seconds after the first failure, then twice as long each time, up to five minutes. If
-// the network is not reachable, the delay lasts until it is, and the next one is short again.
+// The delay before a retry. By default, it is ten seconds at first, and doubles after each failure, up to five minutes.
+// Without a network, the delay lasts until the network is back. The next delay is then as short as the first.
 #pragma once
 
 #include "Routine.h"
@@ -8,11 +8,11 @@ namespace plom {
 
 class RetryPause {
  public:
-  static constexpr double FIRST_SECONDS = 10, MAX_SECONDS = 300;
-  // Shorter first delays, for requests that the user is waiting for: the search for records, and the sign-in.
-  static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
+  static constexpr double FIRST_PAUSE_SECONDS = 10, MAX_PAUSE_SECONDS = 300;
+  // Shorter delays for requests that the user is waiting for, such as a place search or the sign-in.
+  static constexpr double SEARCH_PAUSE_SECONDS = 3, SIGN_IN_PAUSE_SECONDS = 5;
 
-  explicit RetryPause(double firstSeconds = FIRST_SECONDS, double maxSeconds = MAX_SECONDS)
+  explicit RetryPause(double firstSeconds = FIRST_PAUSE_SECONDS, double maxSeconds = MAX_PAUSE_SECONDS)
       : _firstPauseSeconds(firstSeconds), _maxPauseSeconds(maxSeconds), _nextPauseSeconds(firstSeconds) {}
 
   Routine Wait();                                           // this object must outlive the routine

@@ -26,16 +26,16 @@ struct Task<void>::State {
 
 namespace {
 
-// Returns what the frame loop must wait for: the yielded value if it is such an instruction, else the next frame.
+// Returns the yielded value if it is an instruction to wait, such as Seconds. Returns NextFrame for other values.
 std::any WaitInstructionOf(const std::any& value) {
-  const bool isWait = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
-                      std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) ||
-                      std::any_cast<Routine>(&value);
-  return isWait ? value : std::any(NextFrame{});
+  const bool isWaitInstruction = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
+                                 std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) ||
+                                 std::any_cast<Routine>(&value);
+  return isWaitInstruction ? value : std::any(NextFrame{});
 }
 
 template <class... Numbers>
-bool WriteNumber(const std::any& value, std::string& text) {
+bool FormatNumber(const std::any& value, std::string& text) {
   return ((std::any_cast<Numbers>(&value) ? (text = Format("{0}", *std::any_cast<Numbers>(&value)), true) : false) ||
           ...);
 }
@@ -47,7 +47,7 @@ std::string NameOfType(const std::type_info& type) { return LogManager::SimpleTy
 std::string DescribeForLog(const std::any& value) {
   if (!value.has_value()) return {};
   std::string text;
-  if (WriteNumber<bool, int, unsigned, long, unsigned long, long long, unsigned long long, float, double>(value, text))
+  if (FormatNumber<bool, int, unsigned, long, unsigned long, long long, unsigned long long, float, double>(value, text))
     return text;
   return NameOfType(value.type());
 }
@@ -63,20 +63,20 @@ bool Task<void>::IsFaulted() const { return _state->IsFaulted; }
 bool Task<void>::IsCanceled() const { return _state->IsCanceled; }
 bool Task<void>::IsCompleted() const { return _state->IsCompleted; }
 std::exception_ptr Task<void>::Exception() const { return _state->Exception; }
-const std::any& Task<void>::LastValue() const { return _state->Routine.Current(); }
-Routine Task<void>::Run() const { return Drive(_state); }
+const std::any& Task<void>::LastValue() const { return _state->Routine.LastValue(); }
+Routine Task<void>::Run() const { return RunRoutine(_state); }
 void Task<void>::Cancel() { _state->IsCanceled = true; }
 
-Routine Task<void>::Drive(std::shared_ptr<State> state) {
+Routine Task<void>::RunRoutine(std::shared_ptr<State> state) {
   Log().LogTrace("Run start.");
-  std::exception_ptr innerFailure;  // thrown by a routine that the wrapped routine waits for
+  std::exception_ptr innerRoutineException;  // exception of a routine that the wrapped routine waits for
   while (true) {
     bool hasYielded = false;
     try {
       if (state->IsCanceled)
         Log().LogTrace("Task is cancelled exception.");
       else
-        hasYielded = state->Routine.Step(std::exchange(innerFailure, nullptr));
+        hasYielded = state->Routine.Step(std::exchange(innerRoutineException, nullptr));
     } catch (...) {
       Log().LogTrace("Run exception.");
       state->Exception = std::current_exception();
@@ -84,13 +84,13 @@ Routine Task<void>::Drive(std::shared_ptr<State> state) {
     }
     if (!hasYielded) break;
     try {
-      co_yield WaitInstructionOf(state->Routine.Current());
+      co_yield WaitInstructionOf(state->Routine.LastValue());
     } catch (...) {
-      innerFailure = std::current_exception();
+      innerRoutineException = std::current_exception();
     }
   }
   if (!state->IsFaulted && !state->IsCanceled && Log().IsTraceEnabled())
-    Log().LogTrace(Format("Run end with value type {0}.", DescribeForLog(state->Routine.Current())));
+    Log().LogTrace(Format("Run end with value type {0}.", DescribeForLog(state->Routine.LastValue())));
   state->Complete();
 }
 
@@ -100,9 +100,9 @@ void Task<void>::Wait() const {
 }
 
 Task<>& Task<void>::ContinueWith(std::function<void(const Task<>&)> continuation) {
-  SetContinuation([continuation = std::move(continuation), weak = std::weak_ptr<State>(_state)] {
+  SetContinuation([continuation = std::move(continuation), weakState = std::weak_ptr<State>(_state)] {
     Task task{Routine()};
-    task._state = weak.lock();
+    task._state = weakState.lock();
     if (task._state) continuation(task);
   });
   return *this;

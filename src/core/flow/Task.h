@@ -1,6 +1,6 @@
 // Wraps a routine, so that other routines can wait for its end and read its result.
 //
-//   auto task = AsTask(LoadCompany(slug));        // a RoutineOf<CompanyPtr>
+//   auto task = AsTask(LoadCompany(slug));        // LoadCompany() returns a RoutineOf<CompanyPtr>
 //   co_yield task.Run();
 //   CompanyPtr company = task.Result();           // rethrows what the routine threw
 //
@@ -33,15 +33,15 @@ class Task<void> {
   bool IsCompleted() const;
   std::exception_ptr Exception() const;
 
-  // Runs the wrapped routine. Yield it to wait for the task, or start it on a component. It never throws: the task
-  // stores the exception.
+  // Returns a routine that runs the task. Yield this routine to wait for the task's end, or start it on a component. It
+  // never throws: the task stores the exception of the wrapped routine.
   Routine Run() const;
-  // Does not wait, but rethrows the routine's exception, if there was one. Throws std::logic_error before the routine's
-  // end.
+  // Does not wait, in spite of its name. Rethrows the routine's exception if the routine has failed. Throws
+  // std::logic_error if the routine has not ended.
   void Wait() const;
   void Cancel();  // the routine stops before its next step
 
-  // Sets a callback for the end of the task. It is called before waiting routines resume. A task can have only one.
+  // Sets the task's only callback, which is called at the task's end, before the routines that wait for it resume.
   Task& ContinueWith(std::function<void(const Task&)> continuation);
   bool HasContinuation() const;
 
@@ -54,11 +54,11 @@ class Task<void> {
   std::shared_ptr<State> _state;
 
  private:
-  static Routine Drive(std::shared_ptr<State> state);
+  static Routine RunRoutine(std::shared_ptr<State> state);
 };
 
-// Returns numbers and booleans as text. Of other values, such as texts and records, it returns only the type, because
-// they may be private. The template below also returns enum values as text.
+// Describes a value for the log. Numbers and booleans are returned as text. For texts, records and other values, which
+// may be private, returns only the name of the type. The template below also returns enum values as text.
 std::string DescribeForLog(const std::any& value);
 std::string NameOfType(const std::type_info& type);
 template <class T>
@@ -74,20 +74,20 @@ class Task : public Task<void> {
  public:
   explicit Task(RoutineOf<T> routine) : Task<void>(std::move(routine)) {}
 
-  // Returns the last yielded value. If there is no value, or only NextFrame, it returns null for pointer types, and
-  // throws InvalidResult for other types.
+  // Returns the last value that the routine has yielded, or rethrows the routine's exception. If the last value is
+  // missing, null or NextFrame, returns null for pointer types, and throws InvalidResult for other types.
   T Result() const {
     Log().LogTrace("Result start.");
     if (!IsCompleted()) throw std::logic_error("Coroutine should be completed before get result.");
     if (IsFaulted()) std::rethrow_exception(Exception());
-    const std::any& value = LastValue();
-    if (const T* typed = std::any_cast<T>(&value)) {
-      if (Log().IsTraceEnabled()) Log().LogTrace(Format("Result end with value {0}.", DescribeForLog(*typed)));
-      return *typed;
+    const std::any& lastValue = LastValue();
+    if (const T* typedValue = std::any_cast<T>(&lastValue)) {
+      if (Log().IsTraceEnabled()) Log().LogTrace(Format("Result end with value {0}.", DescribeForLog(*typedValue)));
+      return *typedValue;
     }
-    if (value.has_value() && !std::any_cast<NextFrame>(&value) && !std::any_cast<std::nullptr_t>(&value))
+    if (lastValue.has_value() && !std::any_cast<NextFrame>(&lastValue) && !std::any_cast<std::nullptr_t>(&lastValue))
       throw InvalidResult(Format("Coroutine has incorrect result type, expected type is {0} but returned type is {1}",
-                                 NameOfType(typeid(T)), NameOfType(value.type())));
+                                 NameOfType(typeid(T)), NameOfType(lastValue.type())));
     if constexpr (std::is_convertible_v<std::nullptr_t, T> && !std::is_convertible_v<T, std::string_view>) {
       Log().LogTrace("Result end with null.");
       return nullptr;
@@ -97,8 +97,8 @@ class Task : public Task<void> {
   }
 
   Task& ContinueWith(std::function<void(const Task&)> continuation) {
-    SetContinuation([continuation = std::move(continuation), weak = std::weak_ptr<State>(_state)] {
-      if (auto state = weak.lock()) continuation(Task(std::move(state)));
+    SetContinuation([continuation = std::move(continuation), weakState = std::weak_ptr<State>(_state)] {
+      if (auto state = weakState.lock()) continuation(Task(std::move(state)));
     });
     return *this;
   }

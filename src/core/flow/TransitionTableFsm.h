@@ -1,5 +1,5 @@
-// A state machine. Each state can have an enter and an exit action. A table lists the transitions. Events are queued,
-// and handled one at a time on the main thread.
+// A state machine with a table of transitions. Each state can have an enter and an exit action. Events are queued, and
+// handled one after another on the main thread.
 //
 //   _fsm = std::make_unique<Fsm>(this, State::Idle, "Door");
 //   _fsm->CreateState(State::Idle);
@@ -35,12 +35,12 @@ class StateDescriptor {
 
   template <class Callable>
   StateDescriptor& Enter(Callable callable) {
-    Set(_enter, std::move(callable), "enter", "Enter action or coroutine already set.");
+    SetAction(_enter, std::move(callable), "enter", "Enter action or coroutine already set.");
     return *this;
   }
   template <class Callable>
   StateDescriptor& Exit(Callable callable) {
-    Set(_exit, std::move(callable), "exit", "Exit action or coroutine already set.");
+    SetAction(_exit, std::move(callable), "exit", "Exit action or coroutine already set.");
     return *this;
   }
   StateDescriptor& Parent(StateType state) {
@@ -57,16 +57,17 @@ class StateDescriptor {
 
  private:
   template <class Callable>
-  static void Set(RoutineFactory& slot, Callable callable, const char* name, const char* alreadySet) {
+  static void SetAction(RoutineFactory& storedAction, Callable callable, const char* actionName,
+                        const char* alreadySetMessage) {
     if constexpr (std::is_same_v<Callable, Action> || std::is_same_v<Callable, RoutineFactory>)
       if (!callable)
-        throw std::invalid_argument(std::string("Value cannot be null: ") + name +
+        throw std::invalid_argument(std::string("Value cannot be null: ") + actionName +
                                     (std::is_same_v<Callable, Action> ? "Action" : "Coroutine"));
-    if (slot) throw std::logic_error(alreadySet);
+    if (storedAction) throw std::logic_error(alreadySetMessage);
     if constexpr (std::is_same_v<std::invoke_result_t<Callable&, Target&>, Routine>)
-      slot = std::move(callable);
+      storedAction = std::move(callable);
     else
-      slot = [callable = std::move(callable)](Target& target) mutable {
+      storedAction = [callable = std::move(callable)](Target& target) mutable {
         std::invoke(callable, target);
         return Routine();
       };
@@ -84,49 +85,49 @@ class TransitionTableFsm {
   using Action = std::function<void(Target&)>;
 
   TransitionTableFsm(Target* target, StateType initialState, std::string_view logPrefix,
-                     float eventsDelaySeconds = DEFAULT_EVENTS_DELAY)
-      : _target(*target),
+                     float queueCheckIntervalSeconds = DEFAULT_EVENTS_DELAY)
+      : _actionTarget(*target),
         _currentState(initialState),
-        _eventsDelay(eventsDelaySeconds),
+        _eventsDelay(queueCheckIntervalSeconds),
         _log(LogManager::GetLogger(logPrefix)) {}
   TransitionTableFsm(const TransitionTableFsm&) = delete;
 
   Descriptor& CreateState(StateType state) {
-    for (const auto& descriptor : _states)
+    for (const auto& descriptor : _stateDescriptors)
       if (descriptor->State == state) throw std::logic_error(Format("State {0} already created.", state));
-    return *_states.emplace_back(std::make_unique<Descriptor>(state));
+    return *_stateDescriptors.emplace_back(std::make_unique<Descriptor>(state));
   }
-  // Without a target state, the state machine stays in its state, and only the action runs.
+  // Adds a row to the transition table. If the new state `to` is missing, the event only runs the action.
   void AddTransition(StateType from, EventType event, std::optional<StateType> to = {}, Action action = {}) {
     _transitions.push_back({from, event, to, std::move(action)});
   }
-  // Events without a transition or global action are logged as errors, but those that are added here are ignored.
+  // In states where nothing handles this event, the state machine ignores the event instead of logging an error.
   void AddSilentEvent(EventType event) { _silentEvents.push_back(event); }
-  // The action runs in all states that have no transition for the event.
+  // Adds an action for all states that have no transition for the event.
   void AddGlobalAction(EventType event, Action action) { _globalActions.push_back({{}, event, {}, std::move(action)}); }
 
-  // Adds the event to the end of the queue. Any thread may call it. For frequent events, logAsTrace keeps the log
-  // short.
+  // Adds the event to the end of the queue. Any thread may call it. With logAsTrace, the steps of the
+  // transition are logged only as traces: use it for frequent events.
   void TriggerEvent(EventType event, bool logAsTrace = false) {
     const std::lock_guard lock(_queueMutex);
-    _queue.push_back({event, logAsTrace});
+    _eventQueue.push_back({event, logAsTrace});
   }
 
-  // Returns the routine that handles the events. The owner starts it, and must stop it before the state machine is
-  // destroyed.
-  Routine StartFsm() { return Loop(this); }
+  // Returns the routine that handles the events. Start the routine, and stop it before the state machine is destroyed.
+  Routine StartFsm() { return HandleEvents(this); }
 
   bool IsInState(StateType state) const { return _currentState == state; }  // false for the parent of the current state
   StateType GetCurrentState() const { return _currentState; }
   // True if the current state has a transition for the event. Global actions do not count.
-  bool Handles(EventType event) const {
-    return std::any_of(_transitions.begin(), _transitions.end(),
-                       [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
+  bool HasTransitionFor(EventType event) const {
+    return std::any_of(_transitions.begin(), _transitions.end(), [&](const Transition& transition) {
+      return transition.From == _currentState && transition.Event == event;
+    });
   }
   // True if the queue is empty and no event is being handled.
   bool AreAllEventsHandled() const {
     const std::lock_guard lock(_queueMutex);
-    return _queue.empty() && !_isHandlingEvent;
+    return _eventQueue.empty() && !_isHandlingEvent;
   }
 
  private:
@@ -142,30 +143,30 @@ class TransitionTableFsm {
   };
   using StateAction = Routine (Descriptor::*)(Target&) const;
 
-  static Routine Loop(TransitionTableFsm* fsm) {
-    constexpr float NO_DELAY = 0.001f;
-    fsm->_isHandlingEvent = false;  // a previous loop may have been stopped while it handled an event
+  static Routine HandleEvents(TransitionTableFsm* fsm) {
+    constexpr float MIN_DELAY_SECONDS = 0.001f;  // with a shorter delay, the queue is checked in each frame
+    fsm->_isHandlingEvent = false;               // may be true if the previous routine was stopped
     co_yield NextFrame{};
-    co_yield fsm->RunStateAction(fsm, &fsm->FindDescriptor(fsm->_currentState), &Descriptor::RunEnter);
+    co_yield fsm->RunStateAction(fsm, &fsm->FindStateDescriptor(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
-      const auto event = fsm->TakeEvent();
-      if (!event) {
-        if (std::abs(fsm->_eventsDelay) > NO_DELAY)
+      const auto queuedEvent = fsm->TakeEvent();
+      if (!queuedEvent) {
+        if (std::abs(fsm->_eventsDelay) > MIN_DELAY_SECONDS)
           co_yield Seconds{fsm->_eventsDelay};
         else
           co_yield NextFrame{};
         continue;
       }
       fsm->_isHandlingEvent = true;
-      const auto handling = AsTask(Handle(fsm, event->Event, event->LogAsTrace));
-      co_yield handling.Run();
+      const auto eventHandlingTask = AsTask(HandleEvent(fsm, queuedEvent->Event, queuedEvent->LogAsTrace));
+      co_yield eventHandlingTask.Run();
       fsm->_isHandlingEvent = false;
-      if (handling.IsFaulted()) fsm->_log->LogException(handling.Exception());
+      if (eventHandlingTask.IsFaulted()) fsm->_log->LogException(eventHandlingTask.Exception());
     }
   }
 
-  static Routine Handle(TransitionTableFsm* fsm, EventType event, bool logAsTrace) {
-    const auto log = [](TransitionTableFsm* machine, bool asTrace, const std::string& message) {
+  static Routine HandleEvent(TransitionTableFsm* fsm, EventType event, bool logAsTrace) {
+    const auto logStep = [](TransitionTableFsm* machine, bool asTrace, const std::string& message) {
       asTrace ? machine->_log->LogTrace(message) : machine->_log->LogInfo(message);
     };
     const auto transition = fsm->FindTransition(event);
@@ -173,43 +174,43 @@ class TransitionTableFsm {
       if (std::find(fsm->_silentEvents.begin(), fsm->_silentEvents.end(), event) != fsm->_silentEvents.end()) co_return;
       throw std::logic_error(Format("FSM. State {0} can't handle event {1}.", fsm->_currentState, event));
     }
-    log(fsm, logAsTrace, Format("FSM. Handle event {0} in state {1}.", event, fsm->_currentState));
+    logStep(fsm, logAsTrace, Format("FSM. Handle event {0} in state {1}.", event, fsm->_currentState));
 
     if (transition->To) {
-      const StateType to = *transition->To;
-      const Descriptor& oldState = fsm->FindDescriptor(fsm->_currentState);
-      const Descriptor& nextState = fsm->FindDescriptor(to);
-      const auto& oldParent = oldState.ParentState();
-      const auto& nextParent = nextState.ParentState();
-      const bool fromParentToChild = nextParent == fsm->_currentState;
-      const bool fromChildToParent = oldParent == to;
+      const StateType targetState = *transition->To;
+      const Descriptor& oldState = fsm->FindStateDescriptor(fsm->_currentState);
+      const Descriptor& nextState = fsm->FindStateDescriptor(targetState);
+      const auto& oldParentState = oldState.ParentState();
+      const auto& nextParentState = nextState.ParentState();
+      const bool isEnteringChildState = nextParentState == fsm->_currentState;
+      const bool isReturningToParentState = oldParentState == targetState;
 
-      if (!fromParentToChild) {
-        log(fsm, logAsTrace, Format("FSM. Exit from state {0}.", oldState.State));
+      if (!isEnteringChildState) {
+        logStep(fsm, logAsTrace, Format("FSM. Exit from state {0}.", oldState.State));
         co_yield RunStateAction(fsm, &oldState, &Descriptor::RunExit);
       }
-      if (oldParent && !fromChildToParent) {
-        log(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParent));
-        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*oldParent), &Descriptor::RunExit);
+      if (oldParentState && !isReturningToParentState) {
+        logStep(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParentState));
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*oldParentState), &Descriptor::RunExit);
       }
-      if (nextParent && !fromParentToChild) {
-        log(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParent));
-        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*nextParent), &Descriptor::RunEnter);
+      if (nextParentState && !isEnteringChildState) {
+        logStep(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParentState));
+        co_yield RunStateAction(fsm, &fsm->FindStateDescriptor(*nextParentState), &Descriptor::RunEnter);
       }
-      log(fsm, logAsTrace, Format("FSM. Transit to state {0}.", to));
-      fsm->_currentState = to;
-      if (!fromChildToParent) {
-        log(fsm, logAsTrace, Format("FSM. Enter to state {0}.", to));
+      logStep(fsm, logAsTrace, Format("FSM. Transit to state {0}.", targetState));
+      fsm->_currentState = targetState;
+      if (!isReturningToParentState) {
+        logStep(fsm, logAsTrace, Format("FSM. Enter to state {0}.", targetState));
         co_yield RunStateAction(fsm, &nextState, &Descriptor::RunEnter);
       }
     }
 
     if (transition->TransitionAction) {
-      log(fsm, logAsTrace, Format("FSM. Call action in state {0}.", fsm->_currentState));
+      logStep(fsm, logAsTrace, Format("FSM. Call action in state {0}.", fsm->_currentState));
       try {
-        transition->TransitionAction(fsm->_target);
+        transition->TransitionAction(fsm->_actionTarget);
       } catch (...) {
-        log(fsm, logAsTrace, Format("FSM. Call action in state {0} failed.", fsm->_currentState));
+        logStep(fsm, logAsTrace, Format("FSM. Call action in state {0} failed.", fsm->_currentState));
         fsm->_log->LogException(std::current_exception());
       }
     }
@@ -219,7 +220,7 @@ class TransitionTableFsm {
   static Routine RunStateAction(TransitionTableFsm* fsm, const Descriptor* state, StateAction action) {
     Routine routine;
     try {
-      routine = (state->*action)(fsm->_target);
+      routine = (state->*action)(fsm->_actionTarget);
     } catch (...) {
       fsm->_log->LogException(std::current_exception());
     }
@@ -231,52 +232,53 @@ class TransitionTableFsm {
 
   std::optional<QueuedEvent> TakeEvent() {
     std::unique_lock lock(_queueMutex);
-    if (_queue.empty()) return {};
-    const auto count = _queue.size();
-    const QueuedEvent event = _queue.front();
-    _queue.pop_front();
-    lock.unlock();  // listeners of the log may call TriggerEvent
-    _log->LogTraceFormat("Handle event, queue contains {0} events", count);
+    if (_eventQueue.empty()) return {};
+    const auto queuedEventCount = _eventQueue.size();
+    const QueuedEvent event = _eventQueue.front();
+    _eventQueue.pop_front();
+    lock.unlock();  // listeners of the log may call TriggerEvent(), which locks the mutex
+    _log->LogTraceFormat("Handle event, queue contains {0} events", queuedEventCount);
     return event;
   }
 
-  // Finds the current state's transition or a global action. Returns a copy, as its action may add transitions.
+  // Returns the current state's transition for the event, else the event's global action. Returns a copy, because the
+  // action may add transitions.
   std::optional<Transition> FindTransition(EventType event) const {
-    const auto matches = [&](const Transition& transition) {
+    const auto isTransitionForEvent = [&](const Transition& transition) {
       return transition.From == _currentState && transition.Event == event;
     };
-    if (auto transition = FindSingle(_transitions, matches, event)) return transition;
-    return FindSingle(
+    if (auto transition = FindSingleTransition(_transitions, isTransitionForEvent, event)) return transition;
+    return FindSingleTransition(
         _globalActions, [&](const Transition& transition) { return transition.Event == event; }, event);
   }
 
   template <class Predicate>
-  std::optional<Transition> FindSingle(const std::vector<Transition>& transitions, Predicate matches,
-                                       EventType event) const {
-    const auto first = std::find_if(transitions.begin(), transitions.end(), matches);
-    if (first == transitions.end()) return {};
-    if (std::find_if(first + 1, transitions.end(), matches) != transitions.end())
+  std::optional<Transition> FindSingleTransition(const std::vector<Transition>& transitions,
+                                                 Predicate isTransitionForEvent, EventType event) const {
+    const auto firstMatch = std::find_if(transitions.begin(), transitions.end(), isTransitionForEvent);
+    if (firstMatch == transitions.end()) return {};
+    if (std::find_if(firstMatch + 1, transitions.end(), isTransitionForEvent) != transitions.end())
       throw std::logic_error(
           Format("FSM. State {0} has more than one transition for event {1}.", _currentState, event));
-    return *first;
+    return *firstMatch;
   }
 
-  const Descriptor& FindDescriptor(StateType state) const {
-    for (const auto& descriptor : _states)
+  const Descriptor& FindStateDescriptor(StateType state) const {
+    for (const auto& descriptor : _stateDescriptors)
       if (descriptor->State == state) return *descriptor;
     throw std::logic_error(Format("FSM. State {0} was never created.", state));
   }
 
-  Target& _target;
+  Target& _actionTarget;
   StateType _currentState;
   const float _eventsDelay;
   const LogPtr _log;
-  std::vector<std::unique_ptr<Descriptor>> _states;
+  std::vector<std::unique_ptr<Descriptor>> _stateDescriptors;
   std::vector<Transition> _transitions;
   std::vector<Transition> _globalActions;
   std::vector<EventType> _silentEvents;
   mutable std::mutex _queueMutex;
-  std::deque<QueuedEvent> _queue;
+  std::deque<QueuedEvent> _eventQueue;
   bool _isHandlingEvent = false;
 };
 

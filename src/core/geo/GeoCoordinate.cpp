@@ -8,11 +8,11 @@
 namespace plom {
 namespace {
 
-std::string GeneralForm(double value) {
+std::string FormatNumber(double value) {
   constexpr int DIGITS = 15;
   char text[32];
-  const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, DIGITS).ptr;
-  return {text, end};
+  const auto textEnd = std::to_chars(text, text + sizeof text, value, std::chars_format::general, DIGITS).ptr;
+  return {text, textEnd};
 }
 
 GeoCoordinate WrapCoordinate(double latitude, double longitude, std::optional<double> altitude) {
@@ -64,8 +64,8 @@ GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& 
 }
 
 std::string ToText(const GeoCoordinate& coordinate) {
-  return GeneralForm(coordinate.Latitude) + "," + GeneralForm(coordinate.Longitude) + "," +
-         GeneralForm(coordinate.Altitude);
+  return FormatNumber(coordinate.Latitude) + "," + FormatNumber(coordinate.Longitude) + "," +
+         FormatNumber(coordinate.Altitude);
 }
 
 }  // namespace plom

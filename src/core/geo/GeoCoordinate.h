@@ -10,7 +10,7 @@ namespace plom {
 
 struct GeoCoordinate {
   static constexpr double COORDINATE_DELTA_PER_METER = 1e-5;  // about one metre, in degrees
-  static constexpr double DEFAULT_PRECISION = 1e-7;           // degrees
+  static constexpr double DEFAULT_PRECISION = 1e-7;  // degrees for latitude and longitude, metres for the altitude
   static constexpr double MIN_LATITUDE = -90;
   static constexpr double MAX_LATITUDE = 90;
   static constexpr double MIN_LONGITUDE = -180;
@@ -29,6 +29,7 @@ struct GeoCoordinate {
 
   // True if latitude, longitude and altitude each differ by less than the precision. A missing altitude counts as 0.
   bool EqualsWithPrecision(const GeoCoordinate& other, double precision) const;
+  // Like EqualsWithPrecision(), but in metres for latitude and longitude. The altitude's precision is 1e-5 × metres.
   bool Equals(const GeoCoordinate& other, double metres) const;
   bool operator==(const GeoCoordinate& other) const { return EqualsWithPrecision(other, DEFAULT_PRECISION); }
 
@@ -36,8 +37,8 @@ struct GeoCoordinate {
   static double Distance(const GeoCoordinate& from, const GeoCoordinate& to);
 };
 
-// Adds or subtracts each of the three values. Latitudes are reflected at the poles, longitudes wrap round at ±180°. The
-// result has an altitude if the left one has one.
+// Add or subtract latitude, longitude and altitude. Latitudes are reflected at the poles, longitudes wrap round at
+// ±180°. The result has an altitude if the left coordinate has one.
 GeoCoordinate operator+(const GeoCoordinate& left, const GeoCoordinate& right);
 GeoCoordinate operator-(const GeoCoordinate& left, const GeoCoordinate& right);
 

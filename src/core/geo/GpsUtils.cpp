@@ -10,7 +10,7 @@ constexpr double E_SQ_A = 42697.67279723619;
 constexpr double E_PRIME_SQ_B = 42841.31160397724;
 constexpr double METRES_PER_DEGREE_OF_ARC = 60 * 1.1515 * 1609.344;
 
-double CurvatureRadius(double sinLatitude) {
+double PrimeVerticalRadius(double sinLatitude) {
   return GpsUtils::SEMIMAJOR_AXIS / std::sqrt(1 - GpsUtils::E_SQ * sinLatitude * sinLatitude);
 }
 
@@ -23,7 +23,7 @@ Ecef GpsUtils::GeodeticToEcef(double latitude, double longitude, double height) 
   const double lambda = longitude * DEGREES_TO_RADIANS;
   const double sinPhi = std::sin(phi);
   const double cosPhi = std::cos(phi);
-  const double n = CurvatureRadius(sinPhi);
+  const double n = PrimeVerticalRadius(sinPhi);
   return {(n + height) * cosPhi * std::cos(lambda), (n + height) * cosPhi * std::sin(lambda),
           (n * ONE_MINUS_E_SQ + height) * sinPhi};
 }
@@ -33,7 +33,7 @@ EnuFrame::EnuFrame(double latitude0, double longitude0, double height0)
       _cosLatitude(std::cos(latitude0 * GpsUtils::DEGREES_TO_RADIANS)),
       _sinLongitude(std::sin(longitude0 * GpsUtils::DEGREES_TO_RADIANS)),
       _cosLongitude(std::cos(longitude0 * GpsUtils::DEGREES_TO_RADIANS)) {
-  const double n = CurvatureRadius(_sinLatitude);
+  const double n = PrimeVerticalRadius(_sinLatitude);
   _origin = {(n + height0) * _cosLatitude * _cosLongitude, (n + height0) * _cosLatitude * _sinLongitude,
              (n * ONE_MINUS_E_SQ + height0) * _sinLatitude};
 }
@@ -77,7 +77,7 @@ Geodetic GpsUtils::EcefToGeodetic(const Ecef& point) {
   const double phi = std::atan2(point.Z + E_PRIME_SQ_B * Cube(std::sin(theta)), p - E_SQ_A * Cube(std::cos(theta)));
   const double lambda = std::atan2(point.Y, point.X);
   return {phi * 180 / std::numbers::pi, lambda * 180 / std::numbers::pi,
-          p / std::cos(phi) - CurvatureRadius(std::sin(phi))};
+          p / std::cos(phi) - PrimeVerticalRadius(std::sin(phi))};
 }
 
 Geodetic GpsUtils::EnuToGeodetic(const Enu& offset, double latitude0, double longitude0, double height0) {
@@ -85,18 +85,18 @@ Geodetic GpsUtils::EnuToGeodetic(const Enu& offset, double latitude0, double lon
 }
 
 double GpsUtils::GetDistance(double latitude1, double longitude1, double latitude2, double longitude2) {
-  const double sinHalfPhi = std::sin((latitude2 - latitude1) * DEGREES_TO_RADIANS / 2);
-  const double sinHalfLambda = std::sin((longitude2 - longitude1) * DEGREES_TO_RADIANS / 2);
-  const double h = sinHalfPhi * sinHalfPhi + std::cos(latitude1 * DEGREES_TO_RADIANS) *
-                                                 std::cos(latitude2 * DEGREES_TO_RADIANS) * sinHalfLambda *
-                                                 sinHalfLambda;
+  const double sinHalfDeltaPhi = std::sin((latitude2 - latitude1) * DEGREES_TO_RADIANS / 2);
+  const double sinHalfDeltaLambda = std::sin((longitude2 - longitude1) * DEGREES_TO_RADIANS / 2);
+  const double h = sinHalfDeltaPhi * sinHalfDeltaPhi + std::cos(latitude1 * DEGREES_TO_RADIANS) *
+                                                           std::cos(latitude2 * DEGREES_TO_RADIANS) *
+                                                           sinHalfDeltaLambda * sinHalfDeltaLambda;
   return 2 * std::asin(std::min(1.0, std::sqrt(h))) * 180 / std::numbers::pi * METRES_PER_DEGREE_OF_ARC;
 }
 
 Enu GpsUtils::GeodeticToScene(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
-  Enu offset = GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
-  offset.Up += coordinate.Altitude - origin.Altitude;
-  return offset;
+  Enu scenePosition = GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
+  scenePosition.Up += coordinate.Altitude - origin.Altitude;
+  return scenePosition;
 }
 
 GeoCoordinate GpsUtils::ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,
@@ -110,9 +110,10 @@ GeoCoordinate GpsUtils::ConvertMetersToGeodetic(double northMetres, double eastM
 double GeoUtils::GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
                                                   double longitude2) {
   const double phi1 = GpsUtils::ConvertToRadians(latitude1);
-  const double sinHalfPhi = std::sin(GpsUtils::ConvertToRadians(latitude2 - latitude1) / 2);
-  const double sinHalfLambda = std::sin(GpsUtils::ConvertToRadians(longitude2 - longitude1) / 2);
-  const double h = sinHalfPhi * sinHalfPhi + std::cos(phi1) * std::cos(phi1) * sinHalfLambda * sinHalfLambda;
+  const double sinHalfDeltaPhi = std::sin(GpsUtils::ConvertToRadians(latitude2 - latitude1) / 2);
+  const double sinHalfDeltaLambda = std::sin(GpsUtils::ConvertToRadians(longitude2 - longitude1) / 2);
+  const double h =
+      sinHalfDeltaPhi * sinHalfDeltaPhi + std::cos(phi1) * std::cos(phi1) * sinHalfDeltaLambda * sinHalfDeltaLambda;
   return 2 * std::asin(std::min(1.0, std::sqrt(h))) * GpsUtils::EARTH_RADIUS;
 }
 

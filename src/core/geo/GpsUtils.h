@@ -41,15 +41,15 @@ struct GpsUtils {
   static Geodetic EcefToGeodetic(const Ecef& point);
   static Geodetic EnuToGeodetic(const Enu& offset, double latitude0, double longitude0, double height0);
 
-  // Great-circle distance in metres. It is exact even for a few millimetres.
+  // Great-circle distance in metres. Rounding errors are small even if the points are a few millimetres apart.
   static double GetDistance(const GeoCoordinate& from, const GeoCoordinate& to) {
     return GeoCoordinate::Distance(from, to);
   }
   static double GetDistance(double latitude1, double longitude1, double latitude2, double longitude2);
 
-  // Returns the position in a scene with this origin, in metres. East and north do not depend on the altitude, so that
-  // points above each other are above each other in the scene, too. The curvature of the Earth is subtracted from the
-  // height.
+  // Returns the coordinate's position in a scene with this origin, in metres. East and North do not depend on the
+  // altitude, so that points above each other stay above each other in the scene. Up is lower for distant points,
+  // because the Earth is curved.
   static Enu GeodeticToScene(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
 
   // Converts an offset in metres to an offset in degrees, near this latitude.
@@ -60,7 +60,8 @@ struct GpsUtils {
   static double ConvertToDegrees(double radians) { return radians * RADIANS_TO_DEGREES; }
 };
 
-// Converts coordinates to metres from one reference point, and back. Faster than GpsUtils for many coordinates.
+// Converts coordinates to metres east, north and up of one reference point, and back. Faster than GpsUtils for many
+// coordinates.
 class EnuFrame {
  public:
   EnuFrame(double latitude0, double longitude0, double height0);
@@ -74,12 +75,14 @@ class EnuFrame {
 };
 
 struct GeoUtils {
-  // Haversine distance in metres. Only for short distances.
+  // Haversine distance in metres. Only accurate for short distances, because it uses the first latitude for both
+  // points.
   static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
                                                  double longitude2);
 
-  // Return how many metres the Earth's surface is below the origin's horizontal plane, at a point or at a distance from
-  // the origin. Beyond one Earth radius, they return std::nullopt. Points are x and z of scene positions.
+  // Both functions return how many metres the Earth's curved surface lies below the horizontal plane through the
+  // origin. The first one takes x and z of scene positions, the second one the distance from the origin. For distances
+  // of more than one Earth radius, they return std::nullopt.
   static std::optional<float> CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(const glm::vec2& point,
                                                                                   const glm::vec2& origin);
   static std::optional<float> CurvatureDrop(double horizontalMetres);

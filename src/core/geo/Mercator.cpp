@@ -13,7 +13,7 @@ constexpr double TILE_PIXEL_SIZE = 256;
 MercatorCalculator::MercatorCalculator(const TileId& origin, float sceneTileSize)
     : _initialLatitude(origin.Center().Latitude),
       _originTileSize(GetTileHorizontalDistance(origin.Zoom())),
-      _tileSize(static_cast<float>(sceneTileSize / _originTileSize)),
+      _sceneUnitsPerMetre(static_cast<float>(sceneTileSize / _originTileSize)),
       _originMercatorCenter(GeoCoordinateToMercator(origin.Center())) {}
 
 double MercatorCalculator::GetTileHorizontalDistance(int zoom) const {
@@ -25,58 +25,59 @@ double MercatorCalculator::GetTileOnePixelHorizontalDistance(int zoom) const {
 }
 
 double MercatorCalculator::GetResolutionFromZoom(int zoom) const {
-  return GetTileOnePixelHorizontalDistance(zoom) * _tileSize;
+  return GetTileOnePixelHorizontalDistance(zoom) * _sceneUnitsPerMetre;
 }
 
 double MercatorCalculator::GetEarthShift() const { return std::cos(_initialLatitude * PI / 180) * EARTH_SHIFT; }
 
 Vector2d MercatorCalculator::GeoCoordinateToMercator(const GeoCoordinate& coordinate) const {
-  const double shift = GetEarthShift();
-  return {coordinate.Longitude * shift / 180,
-          std::log(std::tan((coordinate.Latitude + 90) * PI / 360)) / GpsUtils::DEGREES_TO_RADIANS * shift / 180};
+  const double halfCircumference = GetEarthShift();
+  return {coordinate.Longitude * halfCircumference / 180, std::log(std::tan((coordinate.Latitude + 90) * PI / 360)) /
+                                                              GpsUtils::DEGREES_TO_RADIANS * halfCircumference / 180};
 }
 
 GeoCoordinate MercatorCalculator::MercatorToGeoCoordinates(const Vector2d& mercator) const {
-  const double shift = GetEarthShift();
-  return {(2 * std::atan(std::exp(mercator.y / shift * PI)) - PI / 2) * GpsUtils::RADIANS_TO_DEGREES,
-          mercator.x / shift * 180};
+  const double halfCircumference = GetEarthShift();
+  return {(2 * std::atan(std::exp(mercator.y / halfCircumference * PI)) - PI / 2) * GpsUtils::RADIANS_TO_DEGREES,
+          mercator.x / halfCircumference * 180};
 }
 
 glm::vec2 MercatorCalculator::GeoToMapCoordinates(const GeoCoordinate& coordinate) const {
-  const Vector2d offset = GeoCoordinateToMercator(coordinate) - _originMercatorCenter;
-  return _tileSize * glm::vec2(offset.x, offset.y);
+  const Vector2d metresFromOrigin = GeoCoordinateToMercator(coordinate) - _originMercatorCenter;
+  return _sceneUnitsPerMetre * glm::vec2(metresFromOrigin.x, metresFromOrigin.y);
 }
 
 GeoCoordinate MercatorCalculator::MapToGeoCoordinates(const glm::vec3& localPosition) const {
-  return MercatorToGeoCoordinates(Vector2d{localPosition.x, localPosition.z} / _tileSize + _originMercatorCenter);
+  return MercatorToGeoCoordinates(Vector2d{localPosition.x, localPosition.z} / _sceneUnitsPerMetre +
+                                  _originMercatorCenter);
 }
 
 MercatorProjection::MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx,
-                                       double areaScale, double projectionWidth, double projectionHeight)
-    : _areaCentre(areaWidthPx / 2, areaHeightPx / 2),
+                                       double areaScale, double worldMapWidth, double worldMapHeight)
+    : _imageCentre(areaWidthPx / 2, areaHeightPx / 2),
       _areaScale(std::exp2(areaScale)),
-      _projectionSize(projectionWidth, projectionHeight),
-      _projectionCenter(ProjectLocation(centerLatitude, centerLongitude)) {}
+      _worldMapSize(worldMapWidth, worldMapHeight),
+      _centreOnWorldMap(ProjectLocation(centerLatitude, centerLongitude)) {}
 
 glm::dvec2 MercatorProjection::ProjectLocation(double latitude, double longitude) const {
-  const double sine = std::sin(latitude * PI / 180);
-  return {_projectionSize.x / 2 + _projectionSize.x / 360 * longitude,
-          _projectionSize.y / 2 - _projectionSize.x / (2 * PI) * 0.5 * std::log((1 + sine) / (1 - sine))};
+  const double sinLatitude = std::sin(latitude * PI / 180);
+  return {_worldMapSize.x / 2 + _worldMapSize.x / 360 * longitude,
+          _worldMapSize.y / 2 - _worldMapSize.x / (2 * PI) * 0.5 * std::log((1 + sinLatitude) / (1 - sinLatitude))};
 }
 
 GeoCoordinate MercatorProjection::ProjectPx(double px, double py) const {
-  const double radians = (py - _projectionSize.y / 2) / -(_projectionSize.x / (2 * PI));
-  return {(2 * std::atan(std::exp(radians)) - PI / 2) * 180 / PI,
-          (px - _projectionSize.x / 2) / (_projectionSize.x / 360)};
+  const double mercatorY = (py - _worldMapSize.y / 2) / -(_worldMapSize.x / (2 * PI));
+  return {(2 * std::atan(std::exp(mercatorY)) - PI / 2) * 180 / PI,
+          (px - _worldMapSize.x / 2) / (_worldMapSize.x / 360)};
 }
 
 glm::dvec2 MercatorProjection::GetPoint(double latitude, double longitude) const {
-  return (ProjectLocation(latitude, longitude) - _projectionCenter) * _areaScale + _areaCentre;
+  return (ProjectLocation(latitude, longitude) - _centreOnWorldMap) * _areaScale + _imageCentre;
 }
 
 GeoCoordinate MercatorProjection::GetLocation(double px, double py) const {
-  const glm::dvec2 projected = _projectionCenter + (glm::dvec2(px, py) - _areaCentre) / _areaScale;
-  return ProjectPx(projected.x, projected.y);
+  const glm::dvec2 worldMapPoint = _centreOnWorldMap + (glm::dvec2(px, py) - _imageCentre) / _areaScale;
+  return ProjectPx(worldMapPoint.x, worldMapPoint.y);
 }
 
 }  // namespace plom

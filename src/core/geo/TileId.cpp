@@ -9,8 +9,8 @@ namespace plom {
 namespace {
 
 int WrapColumn(int x, int zoom) {
-  const int columns = 1 << zoom;
-  return (x % columns + columns) % columns;
+  const int columnCount = 1 << zoom;
+  return (x % columnCount + columnCount) % columnCount;
 }
 
 }  // namespace
@@ -34,10 +34,10 @@ float TileId::TileYToLatitude(int y, int zoom) {
 
 TileId TileId::CoordinateToTileId(const GeoCoordinate& coordinate, int zoom) {
   const double phi = coordinate.Latitude * std::numbers::pi / 180;
-  const double tiles = std::exp2(zoom);
-  const double x = std::floor((coordinate.Longitude + 180) / 360 * tiles);
-  const double y = std::floor(tiles * (1 - std::log(std::tan(phi) + 1 / std::cos(phi)) / std::numbers::pi) / 2);
-  if (!(std::abs(y) <= tiles)) throw std::out_of_range("Latitude lies beyond the map's tiling");
+  const double tilesPerRow = std::exp2(zoom);
+  const double x = std::floor((coordinate.Longitude + 180) / 360 * tilesPerRow);
+  const double y = std::floor(tilesPerRow * (1 - std::log(std::tan(phi) + 1 / std::cos(phi)) / std::numbers::pi) / 2);
+  if (!(std::abs(y) <= tilesPerRow)) throw std::out_of_range("Latitude lies beyond the map's tiling");
   return {static_cast<int>(x), static_cast<int>(y), zoom};
 }
 
@@ -51,10 +51,10 @@ bool TileId::Contains(const GeoCoordinate& point) const {
 }
 
 bool TileId::Overlaps(const GeoBoundingBox& box) const {
-  const bool startsWestOfEastSide = box.Min().Longitude <= _northEast.Longitude;
-  const bool endsEastOfWestSide = box.Max().Longitude >= _southWest.Longitude;
-  return (box.DoesIntersectAntimeridian() ? startsWestOfEastSide || endsEastOfWestSide
-                                          : startsWestOfEastSide && endsEastOfWestSide) &&
+  const bool boxStartsBeforeTileEnd = box.Min().Longitude <= _northEast.Longitude;
+  const bool boxEndsAfterTileStart = box.Max().Longitude >= _southWest.Longitude;
+  return (box.DoesIntersectAntimeridian() ? boxStartsBeforeTileEnd || boxEndsAfterTileStart
+                                          : boxStartsBeforeTileEnd && boxEndsAfterTileStart) &&
          box.Max().Latitude >= _southWest.Latitude && box.Min().Latitude <= _northEast.Latitude;
 }
 

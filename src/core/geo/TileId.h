@@ -13,7 +13,7 @@ namespace plom {
 class TileId {
  public:
   TileId() : TileId(0, 0, 0) {}
-  // A column out of range continues round the Earth. Throws std::out_of_range for a row out of range.
+  // Columns out of range wrap round the Earth. Rows out of range throw std::out_of_range.
   TileId(int x, int y, int zoom);
   static TileId CoordinateToTileId(const GeoCoordinate& coordinate, int zoom);
 
@@ -23,14 +23,14 @@ class TileId {
   int X() const { return _x; }
   int Y() const { return _y; }
   int Zoom() const { return _zoom; }
-  // Corners are rounded to single precision, about 1e-5 degrees.
+  // The corners' latitudes and longitudes are rounded to single precision, about 1e-5 degrees.
   const GeoCoordinate& SouthWest() const { return _southWest; }
   const GeoCoordinate& NorthEast() const { return _northEast; }
   const GeoCoordinate& Center() const { return _center; }
   double Size() const;  // width in metres at the centre's latitude
 
   bool Contains(const GeoCoordinate& point) const;
-  bool Overlaps(const GeoBoundingBox& box) const;  // also true if they only touch
+  bool Overlaps(const GeoBoundingBox& box) const;  // also true if tile and box only touch
 
   bool operator==(const TileId& other) const { return _zoom == other._zoom && _x == other._x && _y == other._y; }
 

@@ -5,20 +5,20 @@
 namespace plom {
 namespace {
 
-void AppendFixed(std::string& text, double value) {
+void AppendNumber(std::string& text, double value) {
   constexpr int DECIMALS = 5;
-  constexpr int MAX_LENGTH = 330;  // enough for the largest double
-  char digits[MAX_LENGTH];
-  text.append(digits, std::to_chars(digits, digits + MAX_LENGTH, value, std::chars_format::fixed, DECIMALS).ptr);
+  constexpr int MAX_CHARACTERS = 330;  // enough for the largest double
+  char digits[MAX_CHARACTERS];
+  text.append(digits, std::to_chars(digits, digits + MAX_CHARACTERS, value, std::chars_format::fixed, DECIMALS).ptr);
 }
 
 }  // namespace
 
 std::string ToText(const Vector2d& vector) {
   std::string text;
-  AppendFixed(text, vector.x);
+  AppendNumber(text, vector.x);
   text += ',';
-  AppendFixed(text, vector.y);
+  AppendNumber(text, vector.y);
   return text;
 }
 

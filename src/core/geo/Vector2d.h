@@ -17,7 +17,7 @@ struct Vector2d {
   double SquaredMagnitude() const { return x * x + y * y; }
   double Magnitude() const { return std::sqrt(SquaredMagnitude()); }
 
-  // True if x and y each differ by less than 1e-8. operator== is stricter: it compares the distance.
+  // True if x and y each differ by less than 1e-8. operator== is stricter: the points' distance must be less than 1e-8.
   bool Equals(const Vector2d& other) const {
     return std::abs(x - other.x) < kEpsilon && std::abs(y - other.y) < kEpsilon;
   }
@@ -27,8 +27,9 @@ struct Vector2d {
 
   static double Dot(const Vector2d& a, const Vector2d& b) { return a.x * b.x + a.y * b.y; }
   static double Distance(const Vector2d& a, const Vector2d& b);
-  // Projects the point onto a line. Returns its distance from the start, as a ratio of the distance between start and
-  // end: at most 1, and also positive if the point lies before the start.
+  // Projects the point onto the infinite line through `from` and `to`. Returns the projected point's distance from
+  // `from`, divided by the distance between `from` and `to`, but at most 1. The result is positive on both sides of
+  // `from`.
   static double InverseLerp(const Vector2d& from, const Vector2d& to, const Vector2d& point);
 };
 
@@ -60,7 +61,7 @@ struct Mathd {
   static double Lerp(double from, double to, double ratio) { return from + (to - from) * Clamp01(ratio); }
 };
 
-// The next or previous element in a closed ring, where the first element follows the last.
+// Return the next or previous element of a closed ring, where the first element follows the last.
 template <class List>
 auto NextOrFirst(const List& list, std::size_t index) {
   using Element = std::decay_t<decltype(list[0])>;

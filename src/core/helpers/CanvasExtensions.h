@@ -14,7 +14,7 @@ void SetBottom(RectTransform& rectangle, float bottom);
 float RectPointsToPixelsHeight(const RectTransform& mainCanvas, float height);
 float PixelsHeightToRectPoints(const RectTransform& mainCanvas, float pixels);
 
-// Sets the main camera as the RenderCamera of a canvas that has none.
+// Sets the RenderCamera of the object's canvas to the main camera, unless the canvas has a RenderCamera.
 class MainCameraAssigner : public Component {
  public:
   void OnCreated() override;

@@ -1,4 +1,4 @@
-// The reason why an operation has failed. Passed to its error callback.
+// The reason why an operation has failed, as passed to its error callback.
 #pragma once
 
 #include <exception>
@@ -18,7 +18,7 @@ struct ErrorReason {
 
 inline const std::string& ToText(const ErrorReason& reason) { return reason.ErrorMessage; }
 
-// The message of an exception, without its type. Empty for null, and "Unknown error." if it is no std::exception.
+// Returns the exception's message, "" for null, and "Unknown error." if the exception is no std::exception.
 std::string MessageOf(const std::exception_ptr& exception);
 
 }  // namespace plom

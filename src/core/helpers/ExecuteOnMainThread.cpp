@@ -16,23 +16,23 @@ bool ExecuteOnMainThread::ActionQueue::TryDequeue(std::function<void()>& action)
 }
 
 void ExecuteOnMainThread::OnEveryFrame() {
-  const Ref<ExecuteOnMainThread> self(this);  // an action may destroy the object, which ends the loop
+  const Ref<ExecuteOnMainThread> self(this);  // null after an action has destroyed this object
   std::function<void()> action;
   while (self && RunOnMainThread->TryDequeue(action)) action();
 }
 
-void ExecuteOnMainThread::OnQuit() { CallHandler(); }
+void ExecuteOnMainThread::OnQuit() { CallAppStateHandler(); }
 
 void ExecuteOnMainThread::OnFocus(bool hasFocus) {
-  if (!hasFocus) CallHandler();
+  if (!hasFocus) CallAppStateHandler();
 }
 
 void ExecuteOnMainThread::OnPause(bool isPaused) {
-  if (!isPaused) CallHandler();
+  if (!isPaused) CallAppStateHandler();
 }
 
-void ExecuteOnMainThread::CallHandler() const {
-  if (_applicationHandler) _applicationHandler();
+void ExecuteOnMainThread::CallAppStateHandler() const {
+  if (_appStateHandler) _appStateHandler();
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Runs actions on the main thread, in order. Other threads add them to its queue. When the object is destroyed, actions
-// that have not run yet are dropped.
+// A queue of actions that run on the main thread, one after another. Any thread may add actions. When this component is
+// destroyed, the remaining actions are dropped.
 #pragma once
 
 #include <deque>
@@ -22,23 +22,23 @@ class ExecuteOnMainThread : public Component {
     std::deque<std::function<void()>> _actions;
   };
 
-  // The queue has a std::shared_ptr, because other threads may use it after the component has been destroyed.
+  // The queue of actions. It is shared, because other threads may use the queue after this component's destruction.
   const std::shared_ptr<ActionQueue> RunOnMainThread = std::make_shared<ActionQueue>();
 
   // Sets a function that is called on quit, when the application loses the focus, and when it resumes after a pause.
-  void SetApplicationHandler(std::function<void()> handler) { _applicationHandler = std::move(handler); }
+  void SetAppStateHandler(std::function<void()> handler) { _appStateHandler = std::move(handler); }
 
-  // Runs all queued actions, also those that the actions add. If one throws an exception, the others run in the next
-  // frame.
+  // Runs all queued actions, including new actions that they add. If an action throws an exception, the remaining
+  // actions run in the next frame.
   void OnEveryFrame() override;
   void OnQuit() override;
   void OnFocus(bool hasFocus) override;
   void OnPause(bool isPaused) override;
 
  private:
-  void CallHandler() const;
+  void CallAppStateHandler() const;
 
-  std::function<void()> _applicationHandler;
+  std::function<void()> _appStateHandler;
 };
 
 }  // namespace plom

@@ -3,10 +3,10 @@
 namespace plom {
 
 double RoundToEven(double value, int decimals) {
-  const double scale = std::pow(10.0, decimals);
-  return std::nearbyint(value * scale) / scale;  // in the default rounding mode, halves are rounded to even
+  const double powerOfTen = std::pow(10.0, decimals);
+  return std::nearbyint(value * powerOfTen) / powerOfTen;  // rounds halves to even by default
 }
 
-double RoundedDifference(float a, float b, int precision) { return RoundToEven(static_cast<double>(a) - b, precision); }
+double RoundedDifference(float a, float b, int decimals) { return RoundToEven(static_cast<double>(a) - b, decimals); }
 
 }  // namespace plom

@@ -5,10 +5,10 @@
 namespace plom {
 
 UtcTime ToLocalTime(UtcTime time) {
-  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
-  std::tm local{};
-  localtime_r(&seconds, &local);
-  return time + std::chrono::seconds(local.tm_gmtoff);
+  const std::time_t unixSeconds = std::chrono::system_clock::to_time_t(time);
+  std::tm localTimeFields{};
+  localtime_r(&unixSeconds, &localTimeFields);
+  return time + std::chrono::seconds(localTimeFields.tm_gmtoff);
 }
 
 }  // namespace plom

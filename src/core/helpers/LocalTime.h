@@ -5,6 +5,6 @@
 
 namespace plom {
 
-UtcTime ToLocalTime(UtcTime time);  // only for formatting, as the result is no longer UTC
+UtcTime ToLocalTime(UtcTime time);  // use the result only for formatting: it is no UTC time
 
 }  // namespace plom

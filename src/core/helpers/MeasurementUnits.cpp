@@ -6,8 +6,8 @@
 namespace plom {
 namespace {
 constexpr double METRES_PER_FOOT = 0.3048;
-constexpr double FEET_PER_INCH = 0.08333;        // less than 1/12: slightly less than a foot is shown as 12 inches
-constexpr double FOOT_ROUNDING_ERROR = 0.00002;  // feet; error of a whole number of feet in single precision
+constexpr double FEET_PER_INCH = 0.08333;        // slightly less than 1/12, so 0.99997 feet are shown as 12 inches
+constexpr double FOOT_ROUNDING_ERROR = 0.00002;  // feet; a length that is so close to a whole number of feet is rounded
 constexpr double MAX_METRES_WITH_DECIMALS = 20;
 constexpr double MAX_FEET_WITH_INCHES = 50;
 }  // namespace
@@ -17,10 +17,10 @@ double FeetToInchesUnitsConverter(double feet) { return (feet - std::trunc(feet)
 std::string MeasurmentUnitsToStringConverter(double unit) { return Format("{0:F0}", unit); }
 
 std::string MeasurmentUnitsToStringConverter(double unit, bool truncate, int digits) {
-  return NumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
+  return FormatNumberForUser(truncate ? RoundToEven(unit, digits) : unit, "G");
 }
 
-std::string CentimetresText(float centimetres, MeasurementSystem system) {
+std::string CentimetresOrInchesText(float centimetres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric ? Format("{0:F0}CM", centimetres)
                                              : Format("{0:F0}\"", centimetres / CENTIMETRES_PER_INCH);
 }
@@ -35,7 +35,7 @@ std::string MetersToMeasurementUnitsInText(double meters, MeasurementSystem syst
   if (std::abs(feet - std::round(feet)) < FOOT_ROUNDING_ERROR) feet = std::round(feet);
   if (std::abs(feet) > MAX_FEET_WITH_INCHES) return MeasurmentUnitsToStringConverter(feet) + "'";
   const double wholeFeet = std::trunc(feet), inches = std::trunc(FeetToInchesUnitsConverter(feet));
-  const char* sign = wholeFeet < 0 || inches < 0 ? "-" : "";  // below one foot, the whole feet are 0 and have no sign
+  const char* sign = wholeFeet < 0 || inches < 0 ? "-" : "";  // wholeFeet has no sign if it is 0
   return Format("{0}{1:F0}'{2:F0}\"", sign, std::abs(wholeFeet), std::abs(inches));
 }
 

@@ -64,8 +64,8 @@ Bounds GetObjectBounds(const SceneObject& object) {
 }
 
 SceneObject& LookAtCamera(SceneObject& target, bool normalizeDirection) {
-  const Vector3 direction = target.Position() - MainCamera().Position();
-  const Vector3 forward = normalizeDirection ? SkipY(direction) : direction;
+  const Vector3 directionFromCamera = target.Position() - MainCamera().Position();
+  const Vector3 forward = normalizeDirection ? SkipY(directionFromCamera) : directionFromCamera;
   if (glm::dot(forward, forward) > 0) target.SetRotation(LookRotation(forward));
   return target;
 }

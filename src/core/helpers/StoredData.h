@@ -1,4 +1,4 @@
-// Values of the running scene that several components share.
+// Values that several components share while the application runs.
 #pragma once
 
 #include "Event.h"
@@ -9,13 +9,13 @@ struct StoredBooleanData {
   bool Data = false;
 };
 
-// The value of a slider, which is stored after multiplication by a factor.
+// Stores the value of a slider, multiplied by a factor.
 class StoredFloatData {
  public:
   explicit StoredFloatData(float factor = 1) : Factor(factor) {}
 
-  Event<float> ValueChanged;  // with the stored value
-  float Factor;               // the next SetData() multiplies its value by it
+  Event<float> ValueChanged;  // passes the stored value
+  float Factor;               // SetData() multiplies its argument by this factor
 
   float Data() const { return _data; }
   void SetData(float value) {

@@ -12,8 +12,8 @@ namespace plom {
 std::string ToLowerFirstChar(std::string_view text);
 std::string ToUpperFirstChar(std::string_view text);
 
-// Splits a list into consecutive parts of this size. The last one may be shorter. The parts refer to the list, which
-// must exist as long as they are used.
+// Splits a list into consecutive parts of this size. The last part may be shorter. The parts are views of the list: do
+// not use them after the list is changed or destroyed.
 template <class T>
 std::vector<std::span<const T>> Batch(const std::vector<T>& source, std::size_t size) {
   if (size == 0) throw std::invalid_argument("A batch needs a size of at least 1.");

@@ -1,4 +1,4 @@
-// Names for the event types of widgets and managers.
+// Short names for types of events, by the type of their argument or by their purpose.
 #pragma once
 
 #include "Event.h"

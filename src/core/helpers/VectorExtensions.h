@@ -1,4 +1,4 @@
-// Helper functions for vectors in the scene. Its ground plane is x and z.
+// Helper functions for vectors in the scene, where x and z are horizontal and y points up.
 #pragma once
 
 #include <limits>
@@ -16,7 +16,7 @@ inline Vector2 ToVector2(const Vector2d& v) { return {static_cast<float>(v.x), s
 inline Vector2 ToVector2Xz(const Vector3& v) { return {v.x, v.z}; }
 inline Vector4 ToVector4(const Vector3& v) { return {v, 0}; }
 
-// True if v is inside the box or on its sides when seen from above. The height does not matter.
+// True if v is inside the box or on its sides, when seen from above: ignores the height.
 inline bool ContainsXZ(const Vector3& min, const Vector3& max, const Vector3& v) {
   return min.x <= v.x && v.x <= max.x && min.z <= v.z && v.z <= max.z;
 }
@@ -27,7 +27,7 @@ Vector3 NearestPointOnFiniteLine(const Vector2& point, const Vector3& start, con
 
 inline bool IsPositiveInfinity(const Vector3& v) { return v == Vector3(std::numeric_limits<float>::infinity()); }
 
-// Returns the distance from which a circle with this radius is seen under this angle.
+// Returns the distance at which a circle with this radius exactly fills this angle of view.
 float Cathetus(float radius, float angleDegrees);
 inline float Hypotenuse(float a, float b) { return std::hypot(a, b); }
 

@@ -1,4 +1,4 @@
-// Limits repeated failures, such as requests without a network, to one log entry in ten minutes.
+// Limits the log of a repeated failure, such as a request without a network, to one entry in ten minutes.
 #pragma once
 
 #include <map>
@@ -10,12 +10,12 @@ namespace plom {
 
 class FailureLogThrottle {
  public:
-  static constexpr double PAUSE_SECONDS = 600;
+  static constexpr double LOG_INTERVAL_SECONDS = 600;
 
-  // True if this failure was not logged in the last ten minutes. Call it only to decide if the failure is logged now.
+  // True if this failure was not logged in the last ten minutes. If true, log it now: it already counts as logged.
   bool ShouldLog(const std::string& failure) {
     const double now = CurrentClock().MonotonicSeconds();
-    std::erase_if(_lastLogTimes, [now](const auto& logged) { return now >= logged.second + PAUSE_SECONDS; });
+    std::erase_if(_lastLogTimes, [now](const auto& lastLog) { return now >= lastLog.second + LOG_INTERVAL_SECONDS; });
     return _lastLogTimes.emplace(failure, now).second;
   }
 

@@ -14,18 +14,18 @@ class FileLog : public IExternalLog {
   FileLog(std::filesystem::path outputPath, LogContext context);
   ~FileLog() override;  // tries to write the pending lines
 
-  // Writes the entry before it returns. If that fails, it throws, and the newest 1,000 lines stay pending. The first
-  // call at least one second later tries to write them again.
+  // Writes the entry to the file. If that fails, throws an exception and keeps the entry in memory. In the next second,
+  // calls only store their entries in memory. The first later call tries to write the newest 1000 entries.
   void Log(std::string_view message, LogLevel level) override;
 
  private:
-  void WritePending();
+  void WritePendingLines();
 
-  const std::filesystem::path _outputPath;
-  const LogContext _context;
+  const std::filesystem::path _folder;
+  const LogContext _logContext;
   std::mutex _mutex;
   std::deque<std::string> _pendingLines;
-  double _retryAt = 0;  // monotonic seconds
+  double _retryAt = 0;  // monotonic seconds; 0 after a success
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Limits the log entries of a height that is measured repeatedly.
+// Limits the log of a repeatedly measured height to its changes.
 #pragma once
 
 #include <cmath>
@@ -8,10 +8,11 @@ namespace plom {
 
 class HeightLogFilter {
  public:
-  // True if the height differs by at least 1 cm from the last one for which this returned true.
+  // True for the first height, and if the height differs by at least 1 cm from the last logged height. If true, log the
+  // height now: it already counts as logged.
   bool ShouldLog(float metres) {
-    constexpr float MIN_DIFFERENCE = 0.01f;  // metres
-    if (std::abs(metres - _lastLoggedHeight) < MIN_DIFFERENCE) return false;
+    constexpr float MIN_HEIGHT_DIFFERENCE = 0.01f;  // metres
+    if (std::abs(metres - _lastLoggedHeight) < MIN_HEIGHT_DIFFERENCE) return false;
     _lastLoggedHeight = metres;
     return true;
   }

@@ -47,7 +47,7 @@ class ILogFactory {
   virtual LogPtr GetLogger(std::string_view name) = 0;
 };
 
-// Levels of the records in external logs.
+// Levels of the entries in external logs.
 enum class LogLevel { Warn, Info, Error };
 PLOM_DESCRIBE_ENUM(LogLevel, Warn, Info, Error)
 

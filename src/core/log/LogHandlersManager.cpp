@@ -12,20 +12,21 @@
 namespace plom {
 namespace {
 
-// The remote log does not receive this frequent message, because it does not help its readers.
+// This frequent message is not sent to the remote log, because it does not help the log's readers.
 constexpr std::string_view EXCLUDED_MESSAGE =
     "deleting an allocation that is older than its permitted lifetime of 4 frames";
 
-LogContext ContextOf(const IExecutionContext& session) {
-  const ISystem& system = *CurrentPhone().System;
-  return {.Project = std::string(Constants::PRODUCT_NAME),
-          .AppVersion = system.ApplicationVersion(),
-          .DeviceType = ToText(session.GetProperty<DeviceType>("DeviceType")),
-          .DeviceId = session.GetProperty<std::string>("DeviceId"),
-          .DeviceName = session.GetProperty<std::string>("DeviceName"),
-          .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
-                               system.ApplicationVersion(), system.OperatingSystem(), system.DeviceModel()),
-          .SessionId = session.GetProperty<Guid>("SessionId").Text()};
+LogContext CreateLogContext(const IExecutionContext& sessionProperties) {
+  const ISystem& phoneSystem = *CurrentPhone().System;
+  return {
+      .Project = std::string(Constants::PRODUCT_NAME),
+      .AppVersion = phoneSystem.ApplicationVersion(),
+      .DeviceType = ToText(sessionProperties.GetProperty<DeviceType>("DeviceType")),
+      .DeviceId = sessionProperties.GetProperty<std::string>("DeviceId"),
+      .DeviceName = sessionProperties.GetProperty<std::string>("DeviceName"),
+      .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
+                           phoneSystem.ApplicationVersion(), phoneSystem.OperatingSystem(), phoneSystem.DeviceModel()),
+      .SessionId = sessionProperties.GetProperty<Guid>("SessionId").Text()};
 }
 
 LogLevel LevelOf(LogKind kind) {
@@ -37,29 +38,30 @@ LogLevel LevelOf(LogKind kind) {
   }
 }
 
-void Forward(const LogEntry& entry, IExternalLog& log) {
+void ForwardEntry(const LogEntry& entry, IExternalLog& log) {
   const LogLevel level = LevelOf(entry.Kind);
-  const bool hasStack = level == LogLevel::Error && !entry.Stack.empty();
-  log.Log(hasStack ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
+  const bool hasStackTrace = level == LogLevel::Error && !entry.Stack.empty();
+  log.Log(hasStackTrace ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
 }
 
 }  // namespace
 
 void LogHandlersManager::OnCreated() {
   const AppSettings& settings = AppSettings::Instance();
-  const LogContext context = ContextOf(ExecutionContext::Instance());
-  const auto remote = std::make_shared<LogentriesLog>(settings.RemoteLogServerUrl, settings.LogentriesToken, context);
-  _remoteHandler = ListenToLog([remote](const LogEntry& entry) {
-    if (entry.Text.find(EXCLUDED_MESSAGE) == std::string::npos) Forward(entry, *remote);
+  const LogContext context = CreateLogContext(ExecutionContext::Instance());
+  const auto remoteLog =
+      std::make_shared<LogentriesLog>(settings.RemoteLogServerUrl, settings.LogentriesToken, context);
+  _remoteSubscription = ListenToLog([remoteLog](const LogEntry& entry) {
+    if (entry.Text.find(EXCLUDED_MESSAGE) == std::string::npos) ForwardEntry(entry, *remoteLog);
   });
   if (!settings.FileLogEnabled) return;
-  const auto file = std::make_shared<FileLog>(CurrentPhone().System->DataFolder(), context);
-  _fileHandler = ListenToLog([file](const LogEntry& entry) { Forward(entry, *file); });
+  const auto fileLog = std::make_shared<FileLog>(CurrentPhone().System->DataFolder(), context);
+  _fileSubscription = ListenToLog([fileLog](const LogEntry& entry) { ForwardEntry(entry, *fileLog); });
 }
 
 void LogHandlersManager::OnDestroyed() {
-  _remoteHandler = nullptr;
-  _fileHandler = nullptr;
+  _remoteSubscription = nullptr;
+  _fileSubscription = nullptr;
 }
 
 }  // namespace plom

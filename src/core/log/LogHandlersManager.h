@@ -1,5 +1,5 @@
-// Forwards the entries of the engine's log to the remote log. If the settings enable it, it also writes them to daily
-// files. Create it after the session's ExecutionContext.
+// Forwards the entries of the engine's log to the remote log and, if the settings enable the file log, to daily files.
+// Create this component after the session's ExecutionContext.
 #pragma once
 
 #include <memory>
@@ -12,13 +12,13 @@ namespace plom {
 
 class LogHandlersManager : public Component {
  public:
-  // Throws if there is no session or no token for the remote log. Then no entries are forwarded.
+  // Throws, and forwards no entries, if the session or the token for the remote log is missing.
   void OnCreated() override;
   void OnDestroyed() override;
 
  private:
-  Subscription _remoteHandler;
-  Subscription _fileHandler;
+  Subscription _remoteSubscription;
+  Subscription _fileSubscription;
 };
 
 }  // namespace plom

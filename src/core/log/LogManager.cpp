@@ -26,27 +26,27 @@ void LogManager::SetFactory(std::shared_ptr<ILogFactory> factory) {
 
 ILogFactory& LogManager::Factory() {
   static StubLogFactory stubFactory;
-  const auto& installed = InstalledFactory();
-  return installed ? *installed : stubFactory;
+  const auto& installedFactory = InstalledFactory();
+  return installedFactory ? *installedFactory : stubFactory;
 }
 
 std::string LogManager::SimpleTypeName(const std::type_info& type) {
   constexpr std::string_view POINTER_PREFIX = "std::shared_ptr<";
-  int status = 0;
-  const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
-                                                         std::free);
-  std::string_view fullName = status == 0 ? demangled.get() : type.name();
+  int demanglingStatus = 0;
+  const std::unique_ptr<char, void (*)(void*)> demangled(
+      abi::__cxa_demangle(type.name(), nullptr, nullptr, &demanglingStatus), std::free);
+  std::string_view fullName = demanglingStatus == 0 ? demangled.get() : type.name();
   if (fullName.starts_with(POINTER_PREFIX))
     fullName = Trim(fullName.substr(POINTER_PREFIX.size(), fullName.size() - POINTER_PREFIX.size() - 1));
-  std::string name;
-  int depth = 0;  // of nested template arguments
+  std::string nameWithScope;
+  int templateDepth = 0;  // number of open angle brackets
   for (const char c : fullName) {
-    if (c == '<') ++depth;
-    if (depth == 0) name += c;
-    if (c == '>') --depth;
+    if (c == '<') ++templateDepth;
+    if (templateDepth == 0) nameWithScope += c;
+    if (c == '>') --templateDepth;
   }
-  const auto scope = name.rfind("::");
-  return scope == std::string::npos ? name : name.substr(scope + 2);
+  const auto scopeOperatorIndex = nameWithScope.rfind("::");
+  return scopeOperatorIndex == std::string::npos ? nameWithScope : nameWithScope.substr(scopeOperatorIndex + 2);
 }
 
 CustomLog::CustomLog(std::string name) {
@@ -64,9 +64,10 @@ void CustomLog::LogError(std::string_view message) { WriteLog(LogKind::Error, _p
 void CustomLog::LogException(std::exception_ptr exception) { WriteException(exception); }
 
 bool CustomLog::IsTraceEnabled() const {
-  const auto session = SessionProperties();
-  bool isEnabled = false;
-  return session && session->TryGetProperty("IsTraceLogEnabled", isEnabled) && isEnabled;
+  const auto sessionProperties = SessionProperties();
+  bool isTraceLogEnabled = false;
+  return sessionProperties && sessionProperties->TryGetProperty("IsTraceLogEnabled", isTraceLogEnabled) &&
+         isTraceLogEnabled;
 }
 
 LogPtr CustomLogFactory::GetLogger(std::string_view name) { return std::make_shared<CustomLog>(std::string(name)); }

@@ -10,7 +10,7 @@ namespace plom {
 
 class LogManager {
  public:
-  // Call it only once, before the first GetLogger(): loggers that were created earlier never write anything.
+  // Call SetFactory() only once, before the first GetLogger(): loggers that were created earlier never write anything.
   static void SetFactory(std::shared_ptr<ILogFactory> factory);
   static ILogFactory& Factory();
 
@@ -36,10 +36,10 @@ class CustomLog : public ILog {
   void LogWarning(std::string_view message) override;
   void LogError(std::string_view message) override;
   void LogException(std::exception_ptr exception) override;
-  bool IsTraceEnabled() const override;  // the session's "IsTraceLogEnabled"
+  bool IsTraceEnabled() const override;  // returns the session's property "IsTraceLogEnabled"
 
  private:
-  std::string _prefix;
+  std::string _prefix;  // "NAME: "
 };
 
 class CustomLogFactory : public ILogFactory {

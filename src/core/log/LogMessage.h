@@ -25,7 +25,7 @@ struct LogMessage : LogContext {
   LogMessage() = default;
   LogMessage(std::string_view message, LogLevel level, const LogContext& context);  // with the current time
 
-  std::string Line() const;  // for the log file, without a line feed
+  std::string ToFileLine() const;  // without a line feed
 };
 PLOM_DESCRIBE(LogMessage, Date, Project, Level, Message, AppVersion, DeviceType, DeviceId, DeviceName, DeviceInfo,
               SessionId)

@@ -15,12 +15,12 @@ class ApplicationOptionsFileStore : public IApplicationOptionsStore {
   ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName);  // folder and file name
 
   void Save(const ApplicationOptionsDto& options) override;
-  // If the file does not contain valid options, its name gets the suffix ".broken", and BrokenOptions is thrown.
+  // If the file's content is invalid, adds ".broken" to its name, and throws BrokenOptions.
   std::optional<ApplicationOptionsDto> Load() override;
 
  private:
-  std::filesystem::path _configPath;
-  std::string _configName;
+  std::filesystem::path _folder;
+  std::string _fileName;
 };
 
 }  // namespace plom

@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-constexpr const char* NOT_LOADED = "Options aren't loaded, load options before call";
+constexpr const char* NOT_LOADED_ERROR = "Options aren't loaded, load options before call";
 
 using Providers = JsonMap<std::optional<Guid>>;
 
@@ -20,193 +20,200 @@ ApplicationOptionsManager::ApplicationOptionsManager(std::shared_ptr<IApplicatio
     : BaseApplicationOptionsManager(std::move(store), std::move(executionContext)) {}
 
 ApplicationOptionsDto& ApplicationOptionsManager::LoadedOptions() {
-  if (!_options) throw std::logic_error(NOT_LOADED);
+  if (!_options) throw std::logic_error(NOT_LOADED_ERROR);
   return *_options;
 }
 
 template <class T>
-bool ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value) {
+bool ApplicationOptionsManager::ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value) {
   ApplicationOptions& options = LoadedOptions();
-  ApplicationOptions changed = options;
-  changed.*member = value;
-  if (changed == options) return false;  // operator== ignores tiny differences
-  options = changed;
+  // Compares complete ApplicationOptions, because their operator== ignores tiny differences between numbers.
+  ApplicationOptions changedOptions = options;
+  changedOptions.*member = value;
+  if (changedOptions == options) return false;
+  options = changedOptions;
   return true;
 }
 
 template <class T, class... Payload>
-void ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value,
-                                       const Event<Payload...>& changed) {
-  if (Change(member, value)) changed.Invoke(value);
+void ApplicationOptionsManager::ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value,
+                                             const Event<Payload...>& changedEvent) {
+  if (ChangeOption(member, value)) changedEvent.Invoke(value);
 }
 
-void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::*providers,
-                                               const std::optional<Guid>& value,
-                                               const Event<std::optional<Guid>>& changed) {
-  Providers& allProviders = LoadedOptions().*providers;
-  const std::string company = ActiveCompanyId();
-  if (ProviderOf(allProviders, company) == value) return;
-  std::erase_if(allProviders, [&](const auto& entry) { return entry.first == company; });
-  allProviders.emplace_back(company, value);
-  changed.Invoke(value);
+void ApplicationOptionsManager::ChangeCustomTilesProvider(Providers ApplicationOptionsDto::*providers,
+                                                          const std::optional<Guid>& provider,
+                                                          const Event<std::optional<Guid>>& changedEvent) {
+  Providers& providersByCompany = LoadedOptions().*providers;
+  const std::string companyKey = ActiveCompanyId();
+  if (FindCustomTilesProvider(providersByCompany, companyKey) == provider) return;
+  std::erase_if(providersByCompany, [&](const auto& entry) { return entry.first == companyKey; });
+  providersByCompany.emplace_back(companyKey, provider);
+  changedEvent.Invoke(provider);
 }
 
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
-  // If this version does not support the receiver's type, the stored mode stays, for a version that does.
-  if (!IsSupported(details)) gnssMode = LoadedOptions().GnssMode;
-  const bool hasModeChanged = Change(&ApplicationOptions::GnssMode, gnssMode);
-  const bool hasProviderChanged = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
-  const bool hasElevationChanged = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
-  if (hasModeChanged || hasProviderChanged) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
-  if (hasElevationChanged) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
+  // Keeps the stored mode if this version does not support the receiver's type, because another version may support it.
+  if (!IsProviderSupported(details)) gnssMode = LoadedOptions().GnssMode;
+  const bool hasModeChanged = ChangeOption(&ApplicationOptions::GnssMode, gnssMode);
+  const bool hasReceiverTypeChanged = ChangeOption(&ApplicationOptions::ExternalGnssProviderDetails, details);
+  const bool hasElevationUseChanged = ChangeOption(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
+  if (hasModeChanged || hasReceiverTypeChanged) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
+  if (hasElevationUseChanged) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
 }
 
 void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
-  Change(&ApplicationOptions::MapProvider, provider, OnMapProviderChanged);
+  ChangeOption(&ApplicationOptions::MapProvider, provider, OnMapProviderChanged);
 }
 void ApplicationOptionsManager::ChangeCustomMapProvider(std::optional<Guid> provider) {
-  ChangeProvider(&ApplicationOptionsDto::CustomMapProviders, provider, OnCustomMapProviderChanged);
+  ChangeCustomTilesProvider(&ApplicationOptionsDto::CustomMapProviders, provider, OnCustomMapProviderChanged);
 }
 void ApplicationOptionsManager::ChangeElevationProvider(ElevationProviderViewModel provider) {
-  Change(&ApplicationOptions::ElevationProvider, provider, OnElevationProviderChanged);
+  ChangeOption(&ApplicationOptions::ElevationProvider, provider, OnElevationProviderChanged);
 }
 void ApplicationOptionsManager::ChangeCustomLandscapeProvider(std::optional<Guid> provider) {
-  ChangeProvider(&ApplicationOptionsDto::CustomElevationProviders, provider, OnCustomElevationProviderChanged);
+  ChangeCustomTilesProvider(&ApplicationOptionsDto::CustomElevationProviders, provider,
+                            OnCustomElevationProviderChanged);
 }
 void ApplicationOptionsManager::ChangeIsCompassEnabled(bool isEnabled) {
-  Change(&ApplicationOptions::IsCompassEnabled, isEnabled, OnIsCompassEnabledChanged);
+  ChangeOption(&ApplicationOptions::IsCompassEnabled, isEnabled, OnIsCompassEnabledChanged);
 }
 void ApplicationOptionsManager::ChangeIsFixedHeightEnabled(bool isEnabled) {
-  Change(&ApplicationOptions::IsFixedHeightEnabled, isEnabled, OnIsFixedHeightEnabledChanged);
+  ChangeOption(&ApplicationOptions::IsFixedHeightEnabled, isEnabled, OnIsFixedHeightEnabledChanged);
 }
 void ApplicationOptionsManager::ChangeMeasurementSystem(MeasurementSystem system) {
-  Change(&ApplicationOptions::MeasurementSystem, system, OnMeasurementSystemChanged);
+  ChangeOption(&ApplicationOptions::MeasurementSystem, system, OnMeasurementSystemChanged);
 }
 void ApplicationOptionsManager::ChangeLocalAuthneticationEnabled(bool isEnabled) {
-  Change(&ApplicationOptions::IsLocalAuthenticationEnabled, isEnabled);
+  ChangeOption(&ApplicationOptions::IsLocalAuthenticationEnabled, isEnabled);
 }
 void ApplicationOptionsManager::ChangeIsAutoVerticalDriftAdjustmentEnabled(bool isEnabled) {
-  Change(&ApplicationOptions::IsAutoVerticalDriftAdjustmentEnabled, isEnabled,
-         OnIsAutoVerticalDriftAdjustmentEnabledChanged);
+  ChangeOption(&ApplicationOptions::IsAutoVerticalDriftAdjustmentEnabled, isEnabled,
+               OnIsAutoVerticalDriftAdjustmentEnabledChanged);
 }
 void ApplicationOptionsManager::ChangeIsTransparencySliderEnabled(bool isEnabled) {
-  Change(&ApplicationOptions::IsTransparencySliderEnabled, isEnabled, OnIsTransparencySliderEnabledChanged);
+  ChangeOption(&ApplicationOptions::IsTransparencySliderEnabled, isEnabled, OnIsTransparencySliderEnabledChanged);
 }
-void ApplicationOptionsManager::ChangeStartState(StartState state) { Change(&ApplicationOptions::StartState, state); }
+void ApplicationOptionsManager::ChangeStartState(StartState state) {
+  ChangeOption(&ApplicationOptions::StartState, state);
+}
 void ApplicationOptionsManager::ChangeLanguage(Language language) {
-  Change(&ApplicationOptions::Language, language, OnLanguageChanged);
+  ChangeOption(&ApplicationOptions::Language, language, OnLanguageChanged);
 }
 void ApplicationOptionsManager::ChangeDirectionCalibration(DirectionCalibration calibration) {
-  Change(&ApplicationOptions::DirectionCalibration, calibration);
+  ChangeOption(&ApplicationOptions::DirectionCalibration, calibration);
 }
 void ApplicationOptionsManager::ChangeAntennaPosition(const AntennaPositionOffset& offset) {
   ThrowIfNotFinite({offset.Offset.x, offset.Offset.y, offset.Offset.z});
-  if (Change(&ApplicationOptions::AntennaPositionOffset, offset)) OnAnntenaPositionChanged.Invoke(offset);
+  if (ChangeOption(&ApplicationOptions::AntennaPositionOffset, offset)) OnAnntenaPositionChanged.Invoke(offset);
 }
 void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
-  if (!Change(&ApplicationOptions::PitViewType, type)) return;
-  if (IsStoreUnread())
+  if (!ChangeOption(&ApplicationOptions::PitViewType, type)) return;
+  if (AreStoredOptionsUnreadable())
     UpdateOptions(GetOptions());
   else
     SaveOptions(LoadedOptions());
 }
 void ApplicationOptionsManager::ChangeLandscapeMode(bool isEnabled) {
-  Change(&ApplicationOptions::IsLandscapeEnabled, isEnabled, OnLandscapeModeChanged);
+  ChangeOption(&ApplicationOptions::IsLandscapeEnabled, isEnabled, OnLandscapeModeChanged);
 }
 void ApplicationOptionsManager::ChangeAccuracyGnssInfoMode(bool isEnabled) {
-  Change(&ApplicationOptions::IsAccuracyGnssInfoEnabled, isEnabled, OnAccuracyGnssInfoEnabledChanged);
+  ChangeOption(&ApplicationOptions::IsAccuracyGnssInfoEnabled, isEnabled, OnAccuracyGnssInfoEnabledChanged);
 }
 void ApplicationOptionsManager::ChangeSceneType(SceneMode mode) {
-  Change(&ApplicationOptions::SceneType, mode, OnSceneTypeChanged);
+  ChangeOption(&ApplicationOptions::SceneType, mode, OnSceneTypeChanged);
 }
 void ApplicationOptionsManager::ChangeProjectionLineType(ProjectionType type) {
-  Change(&ApplicationOptions::ProjectionLineType, type, OnProjectionLineTypeChanged);
+  ChangeOption(&ApplicationOptions::ProjectionLineType, type, OnProjectionLineTypeChanged);
 }
 void ApplicationOptionsManager::ChangeProjectionAutosize(bool isEnabled) {
-  Change(&ApplicationOptions::IsProjectionAutosizeEnabled, isEnabled, OnProjectionAutosizeChanged);
+  ChangeOption(&ApplicationOptions::IsProjectionAutosizeEnabled, isEnabled, OnProjectionAutosizeChanged);
 }
 void ApplicationOptionsManager::ChangeProjectionGlow(bool isEnabled) {
-  Change(&ApplicationOptions::IsProximityIndicatorEnabled, isEnabled, OnProjectionGlowChanged);
+  ChangeOption(&ApplicationOptions::IsProximityIndicatorEnabled, isEnabled, OnProjectionGlowChanged);
 }
 void ApplicationOptionsManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
-  Change(&ApplicationOptions::SurfaceShadingType, type, OnSurfaceShadingChanged);
+  ChangeOption(&ApplicationOptions::SurfaceShadingType, type, OnSurfaceShadingChanged);
 }
 void ApplicationOptionsManager::ChangeDepthIndicators(DepthIndicatorsType type) {
-  Change(&ApplicationOptions::DepthIndicatorsType, type, OnDepthIndicatorsTypeChanged);
+  ChangeOption(&ApplicationOptions::DepthIndicatorsType, type, OnDepthIndicatorsTypeChanged);
 }
 void ApplicationOptionsManager::ChangeGnssLocation(bool isEnabled) {
-  Change(&ApplicationOptions::IsGnssLocationEnabled, isEnabled, OnGnssLocationEnableChanged);
+  ChangeOption(&ApplicationOptions::IsGnssLocationEnabled, isEnabled, OnGnssLocationEnableChanged);
 }
 void ApplicationOptionsManager::ChangeSurfaceOffset(float metres) {
   ThrowIfNotFinite({metres});
-  Change(&ApplicationOptions::SurfaceOffset, metres, OnSurfaceOffsetChanged);
+  ChangeOption(&ApplicationOptions::SurfaceOffset, metres, OnSurfaceOffsetChanged);
 }
 void ApplicationOptionsManager::ChangePlacemarkBubbleState(CalloutState state) {
-  Change(&ApplicationOptions::CalloutState, state, OnPlacemarkBubbleStateChanged);
+  ChangeOption(&ApplicationOptions::CalloutState, state, OnPlacemarkBubbleStateChanged);
 }
 void ApplicationOptionsManager::ChangeElevationPole(const ElevationPole& pole) {
   ThrowIfNotFinite({pole.Height});
-  if (Change(&ApplicationOptions::ElevationPole, pole)) OnElevationPoleChanged.Invoke(pole);
+  if (ChangeOption(&ApplicationOptions::ElevationPole, pole)) OnElevationPoleChanged.Invoke(pole);
 }
 void ApplicationOptionsManager::ChangeOutlinesVisibility(bool isVisible) {
-  Change(&ApplicationOptions::ShowOutlines, isVisible, OnOutlinesVisibilityChanged);
+  ChangeOption(&ApplicationOptions::ShowOutlines, isVisible, OnOutlinesVisibilityChanged);
 }
 void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
-  Change(&ApplicationOptions::IsCrossSectionEnabled, isActive, OnCrossSectionActivityChanged);
+  ChangeOption(&ApplicationOptions::IsCrossSectionEnabled, isActive, OnCrossSectionActivityChanged);
 }
 
 void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   LoadedOptions();
-  ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's object
-  std::exception_ptr firstFailure;
-  const auto attempt = [&](auto action) {
+  ApplicationOptionsViewModel optionsToApply = newOptions;  // a copy, because a listener may change newOptions
+  std::exception_ptr firstException;
+  const auto runAndStoreException = [&](auto action) {
     try {
       action();
     } catch (...) {
-      if (!firstFailure) firstFailure = std::current_exception();
+      if (!firstException) firstException = std::current_exception();
     }
   };
-  if (IsStoreUnread()) attempt([&] { options = MergeWithStored(options); });
+  if (AreStoredOptionsUnreadable())
+    runAndStoreException([&] { optionsToApply = MergeWithStoredOptions(optionsToApply); });
 
   // If a listener throws an exception, the other options are still changed.
   using Manager = ApplicationOptionsManager;
-  const auto apply = [&]<class... Values>(void (Manager::*change)(Values...), const std::decay_t<Values>&... values) {
-    attempt([&] { (this->*change)(values...); });
+  const auto applyOption = [&]<class... Values>(void (Manager::*changeMethod)(Values...),
+                                                const std::decay_t<Values>&... values) {
+    runAndStoreException([&] { (this->*changeMethod)(values...); });
   };
-  apply(&Manager::ChangeGnssMode, options.GnssMode, options.ExternalGnssProviderDetails,
-        options.IsGnssElevationEnabled);
-  apply(&Manager::ChangeMapProvider, options.MapProvider);
-  apply(&Manager::ChangeCustomMapProvider, options.CustomMapProvider);
-  apply(&Manager::ChangeElevationProvider, options.ElevationProvider);
-  apply(&Manager::ChangeCustomLandscapeProvider, options.CustomElevationProvider);
-  apply(&Manager::ChangeIsCompassEnabled, options.IsCompassEnabled);
-  apply(&Manager::ChangeIsFixedHeightEnabled, options.IsFixedHeightEnabled);
-  apply(&Manager::ChangeMeasurementSystem, options.MeasurementSystem);
-  apply(&Manager::ChangeLocalAuthneticationEnabled, options.IsLocalAuthenticationEnabled);
-  apply(&Manager::ChangeIsAutoVerticalDriftAdjustmentEnabled, options.IsAutoVerticalDriftAdjustmentEnabled);
-  apply(&Manager::ChangeIsTransparencySliderEnabled, options.IsTransparencySliderEnabled);
-  apply(&Manager::ChangeStartState, options.StartState);
-  apply(&Manager::ChangeLanguage, options.Language);
-  apply(&Manager::ChangeDirectionCalibration, options.DirectionCalibration);
-  apply(&Manager::ChangeAntennaPosition, options.AntennaPositionOffset.value_or(AntennaPositionOffset()));
-  apply(&Manager::ChangeLandscapeMode, options.IsLandscapeEnabled);
-  apply(&Manager::ChangeAccuracyGnssInfoMode, options.IsAccuracyGnssInfoEnabled);
-  apply(&Manager::ChangeSceneType, options.SceneType);
-  apply(&Manager::ChangeProjectionLineType, options.ProjectionLineType);
-  apply(&Manager::ChangeProjectionAutosize, options.IsProjectionAutosizeEnabled);
-  apply(&Manager::ChangeProjectionGlow, options.IsProximityIndicatorEnabled);
-  apply(&Manager::ChangeSurfaceShadingType, options.SurfaceShadingType);
-  apply(&Manager::ChangeDepthIndicators, options.DepthIndicatorsType);
-  apply(&Manager::ChangeGnssLocation, options.IsGnssLocationEnabled);
-  apply(&Manager::ChangeSurfaceOffset, options.SurfaceOffset);
-  apply(&Manager::ChangePlacemarkBubbleState, options.CalloutState);
-  apply(&Manager::ChangeElevationPole, options.ElevationPole.value_or(ElevationPole()));
-  apply(&Manager::ChangeOutlinesVisibility, options.ShowOutlines);
-  apply(&Manager::ChangeCrossSectionActivity, options.IsCrossSectionEnabled);
-  Change(&ApplicationOptions::PitViewType, options.PitViewType);
-  attempt([&] { SaveOptions(LoadedOptions()); });
-  if (firstFailure) std::rethrow_exception(firstFailure);
+  applyOption(&Manager::ChangeGnssMode, optionsToApply.GnssMode, optionsToApply.ExternalGnssProviderDetails,
+              optionsToApply.IsGnssElevationEnabled);
+  applyOption(&Manager::ChangeMapProvider, optionsToApply.MapProvider);
+  applyOption(&Manager::ChangeCustomMapProvider, optionsToApply.CustomMapProvider);
+  applyOption(&Manager::ChangeElevationProvider, optionsToApply.ElevationProvider);
+  applyOption(&Manager::ChangeCustomLandscapeProvider, optionsToApply.CustomElevationProvider);
+  applyOption(&Manager::ChangeIsCompassEnabled, optionsToApply.IsCompassEnabled);
+  applyOption(&Manager::ChangeIsFixedHeightEnabled, optionsToApply.IsFixedHeightEnabled);
+  applyOption(&Manager::ChangeMeasurementSystem, optionsToApply.MeasurementSystem);
+  applyOption(&Manager::ChangeLocalAuthneticationEnabled, optionsToApply.IsLocalAuthenticationEnabled);
+  applyOption(&Manager::ChangeIsAutoVerticalDriftAdjustmentEnabled,
+              optionsToApply.IsAutoVerticalDriftAdjustmentEnabled);
+  applyOption(&Manager::ChangeIsTransparencySliderEnabled, optionsToApply.IsTransparencySliderEnabled);
+  applyOption(&Manager::ChangeStartState, optionsToApply.StartState);
+  applyOption(&Manager::ChangeLanguage, optionsToApply.Language);
+  applyOption(&Manager::ChangeDirectionCalibration, optionsToApply.DirectionCalibration);
+  applyOption(&Manager::ChangeAntennaPosition, optionsToApply.AntennaPositionOffset.value_or(AntennaPositionOffset()));
+  applyOption(&Manager::ChangeLandscapeMode, optionsToApply.IsLandscapeEnabled);
+  applyOption(&Manager::ChangeAccuracyGnssInfoMode, optionsToApply.IsAccuracyGnssInfoEnabled);
+  applyOption(&Manager::ChangeSceneType, optionsToApply.SceneType);
+  applyOption(&Manager::ChangeProjectionLineType, optionsToApply.ProjectionLineType);
+  applyOption(&Manager::ChangeProjectionAutosize, optionsToApply.IsProjectionAutosizeEnabled);
+  applyOption(&Manager::ChangeProjectionGlow, optionsToApply.IsProximityIndicatorEnabled);
+  applyOption(&Manager::ChangeSurfaceShadingType, optionsToApply.SurfaceShadingType);
+  applyOption(&Manager::ChangeDepthIndicators, optionsToApply.DepthIndicatorsType);
+  applyOption(&Manager::ChangeGnssLocation, optionsToApply.IsGnssLocationEnabled);
+  applyOption(&Manager::ChangeSurfaceOffset, optionsToApply.SurfaceOffset);
+  applyOption(&Manager::ChangePlacemarkBubbleState, optionsToApply.CalloutState);
+  applyOption(&Manager::ChangeElevationPole, optionsToApply.ElevationPole.value_or(ElevationPole()));
+  applyOption(&Manager::ChangeOutlinesVisibility, optionsToApply.ShowOutlines);
+  applyOption(&Manager::ChangeCrossSectionActivity, optionsToApply.IsCrossSectionEnabled);
+  ChangeOption(&ApplicationOptions::PitViewType, optionsToApply.PitViewType);
+  runAndStoreException([&] { SaveOptions(LoadedOptions()); });
+  if (firstException) std::rethrow_exception(firstException);
 }
 
 void ApplicationOptionsManager::CompanySwitched() {
@@ -215,12 +222,12 @@ void ApplicationOptionsManager::CompanySwitched() {
   _executionContext->TryGetProperty("ActiveCompany", company);
   if (!company) throw std::logic_error("Company switched can't be run since active company is null");
   const std::string previousCompanyId = std::exchange(_previousCompanyId, ActiveCompanyId());
-  const auto raiseIfDifferent = [&](const Providers& providers, const Event<std::optional<Guid>>& changed) {
-    const auto provider = ProviderOf(providers, _previousCompanyId);
-    if (provider != ProviderOf(providers, previousCompanyId)) changed.Invoke(provider);
+  const auto reportProviderIfChanged = [&](const Providers& providers, const Event<std::optional<Guid>>& changedEvent) {
+    const auto provider = FindCustomTilesProvider(providers, _previousCompanyId);
+    if (provider != FindCustomTilesProvider(providers, previousCompanyId)) changedEvent.Invoke(provider);
   };
-  raiseIfDifferent(options.CustomMapProviders, OnCustomMapProviderChanged);
-  raiseIfDifferent(options.CustomElevationProviders, OnCustomElevationProviderChanged);
+  reportProviderIfChanged(options.CustomMapProviders, OnCustomMapProviderChanged);
+  reportProviderIfChanged(options.CustomElevationProviders, OnCustomElevationProviderChanged);
 }
 
 std::string_view LanguageCode(Language language) {

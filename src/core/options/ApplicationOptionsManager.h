@@ -1,4 +1,4 @@
-// Changes options and raises an event for each change. Main thread only.
+// Changes the user's options. Most options have an event, which is raised after a change. Main thread only.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// The bool is true if heights from GNSS are used.
+// The bool of GnssModeChangedEvent is true if the heights of GNSS positions are used.
 using GnssModeChangedEvent = Event<GnssMode, ExternalGnssProviderDetails, bool>;
 using IsGnssElevationEnabledEvent = BooleanEvent;
 using MapProviderChangedEvent = Event<MapProvider>;
@@ -31,10 +31,10 @@ using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
 using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
-// The Change methods do nothing if the new value is the same. Else they raise their event at once, if there is one, and
-// the next UpdateOptions saves the change. Only ChangePitViewType saves at once. These methods throw if the options are
-// not loaded. Metres that are not finite throw std::invalid_argument. UpdateOptions continues after an exception, saves
-// the options, and then rethrows the first exception.
+// The Change methods do nothing if the new value equals the current one. Otherwise, they change the option, and raise
+// its event at once, if it has one. They throw std::logic_error if the options are not loaded, and
+// std::invalid_argument for metres that are not finite. Call UpdateOptions() to save the changes. Only
+// ChangePitViewType() saves the options itself.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -70,9 +70,9 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
 
   void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details, bool isGnssElevationEnabled);
   void ChangeMapProvider(MapProvider provider);
-  void ChangeCustomMapProvider(std::optional<Guid> provider);  // of the active company and team
+  void ChangeCustomMapProvider(std::optional<Guid> provider);  // of map tiles, for the active company and team
   void ChangeElevationProvider(ElevationProviderViewModel provider);
-  void ChangeCustomLandscapeProvider(std::optional<Guid> provider);
+  void ChangeCustomLandscapeProvider(std::optional<Guid> provider);  // of elevations, for the active company and team
   void ChangeIsCompassEnabled(bool isEnabled);
   void ChangeIsFixedHeightEnabled(bool isEnabled);
   void ChangeMeasurementSystem(MeasurementSystem system);
@@ -99,6 +99,8 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
   void ChangeOutlinesVisibility(bool isVisible);
   void ChangeCrossSectionActivity(bool isActive);
 
+  // If the change of an option throws an exception, still changes and saves the other options. Rethrows the first
+  // exception at the end.
   void UpdateOptions(const ApplicationOptionsViewModel& newOptions) override;
   void CompanySwitched() override;
 
@@ -106,14 +108,16 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
   ApplicationOptionsDto& LoadedOptions();
 
   template <class T, class... Payload>
-  void Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value, const Event<Payload...>& changed);
+  void ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value,
+                    const Event<Payload...>& changedEvent);
   template <class T>
-  bool Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value);
-  void ChangeProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::*providers, const std::optional<Guid>& value,
-                      const Event<std::optional<Guid>>& changed);
+  bool ChangeOption(T ApplicationOptions::*member, const std::type_identity_t<T>& value);
+  void ChangeCustomTilesProvider(JsonMap<std::optional<Guid>> ApplicationOptionsDto::*providers,
+                                 const std::optional<Guid>& provider, const Event<std::optional<Guid>>& changedEvent);
 };
 
-// Returns the two letters for this language in the file names of the texts.
+// Returns the language's two-letter code, such as "en". The files with the application's texts have this code in their
+// names.
 std::string_view LanguageCode(Language language);
 
 }  // namespace plom

@@ -5,10 +5,10 @@ namespace {
 
 using Providers = JsonMap<std::optional<Guid>>;
 
-Providers MergeProviders(Providers merged, const Providers& local) {
-  for (auto& [company, provider] : merged)
-    if (const auto* localProvider = FindIn(local, company)) provider = *localProvider;
-  return merged;
+Providers MergeProviders(Providers mergedProviders, const Providers& localProviders) {
+  for (auto& [companyKey, provider] : mergedProviders)
+    if (const auto* localProvider = FindByKey(localProviders, companyKey)) provider = *localProvider;
+  return mergedProviders;
 }
 
 }  // namespace

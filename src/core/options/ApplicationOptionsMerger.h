@@ -6,7 +6,8 @@
 namespace plom {
 
 struct ApplicationOptionsMerger {
-  // Returns localOptions, but with some values of the company, and providers only for companies in defaultOptions.
+  // Returns the user's options (localOptions). Replaces some values by those of the company (defaultOptions). Keeps
+  // custom providers only for companies that occur in defaultOptions.
   static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
                                      const ApplicationOptionsDto& localOptions);
 };

@@ -17,9 +17,9 @@ std::string CompanyKey(const Guid& companyId, const std::string& teamSlug) {
 }
 
 // Returns the company's options, or the built-in ones if it has none.
-const ApplicationOptionsViewModel& OptionsOf(const CompanyViewModel& company) {
-  static const ApplicationOptionsViewModel BUILT_IN(BuiltInOptions());
-  return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN;
+const ApplicationOptionsViewModel& OptionsOfCompany(const CompanyViewModel& company) {
+  static const ApplicationOptionsViewModel BUILT_IN_OPTIONS(BuiltInOptions());
+  return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN_OPTIONS;
 }
 
 // Returns the language of the application's texts.
@@ -30,27 +30,29 @@ Language ApplicationLanguage() {
 }
 
 // Returns the active company's options, with the custom providers of all companies of this device.
-ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& active, const Companies& companies) {
-  auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOf(active));
-  // If the company has the built-in language, it has not chosen one. Then the application's language stays.
+ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& activeCompany, const Companies& companies) {
+  auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOfCompany(activeCompany));
+  // If the company's language is the built-in one, the company has not chosen a language. Then the application keeps
+  // its current language.
   if (options.Language == BuiltInOptions().Language) options.Language = ApplicationLanguage();
   for (const CompanyPtr& company : companies) {
-    const std::string key = CompanyKey(company->Id, company->TeamSlug);
-    if (FindIn(options.CustomMapProviders, key))
-      throw std::runtime_error("The company and team " + key + " occur twice.");
-    options.CustomMapProviders.emplace_back(key, OptionsOf(*company).CustomMapProvider);
-    options.CustomElevationProviders.emplace_back(key, OptionsOf(*company).CustomElevationProvider);
+    const std::string companyKey = CompanyKey(company->Id, company->TeamSlug);
+    if (FindByKey(options.CustomMapProviders, companyKey))
+      throw std::runtime_error("The company and team " + companyKey + " occur twice.");
+    options.CustomMapProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomMapProvider);
+    options.CustomElevationProviders.emplace_back(companyKey, OptionsOfCompany(*company).CustomElevationProvider);
   }
   return options;
 }
 
-// If the company no longer offers the chosen provider, replaces it by the company's default.
-void ReplaceStaleProvider(Providers& chosenProviders, const std::string& key,
-                          const JsonMap<std::string>& offeredProviders, const std::optional<Guid>& companyDefault) {
-  for (auto& [company, provider] : chosenProviders) {
-    if (company != key || !provider) continue;
-    const bool isOffered = std::any_of(offeredProviders.begin(), offeredProviders.end(),
-                                       [&](const auto& entry) { return Guid::Parse(entry.first) == provider; });
+// Replaces the provider chosen for this company by the company's default, if the company no longer offers the provider.
+void ReplaceWithdrawnProvider(Providers& chosenProviders, const std::string& companyKey,
+                              const JsonMap<std::string>& offeredProviders, const std::optional<Guid>& companyDefault) {
+  for (auto& [key, provider] : chosenProviders) {
+    if (key != companyKey || !provider) continue;
+    const bool isOffered =
+        std::any_of(offeredProviders.begin(), offeredProviders.end(),
+                    [&](const auto& offeredProvider) { return Guid::Parse(offeredProvider.first) == provider; });
     if (!isOffered) provider = companyDefault;
   }
 }
@@ -66,8 +68,8 @@ Companies DeviceCompanies(const IExecutionContext& context) {
   return context.GetProperty<Companies>("DeviceCompanies");
 }
 
-// Sets missing values, because other code relies on them.
-void CompleteOptions(ApplicationOptionsDto& options) {
+// Sets the antenna position and the elevation pole if they are missing, because other code relies on them.
+void SetMissingOptions(ApplicationOptionsDto& options) {
   if (!options.AntennaPositionOffset) options.AntennaPositionOffset = BuiltInOptions().AntennaPositionOffset;
   if (!options.ElevationPole) options.ElevationPole = BuiltInOptions().ElevationPole;
 }
@@ -88,8 +90,9 @@ std::string BaseApplicationOptionsManager::ActiveCompanyId() const {
                     _executionContext->GetProperty<std::string>("ActiveTeamSlug"));
 }
 
-std::optional<Guid> BaseApplicationOptionsManager::ProviderOf(const Providers& providers, std::string_view company) {
-  const auto* provider = FindIn(providers, company);
+std::optional<Guid> BaseApplicationOptionsManager::FindCustomTilesProvider(const Providers& providers,
+                                                                           std::string_view companyKey) {
+  const auto* provider = FindByKey(providers, companyKey);
   return provider ? *provider : std::nullopt;
 }
 
@@ -111,23 +114,23 @@ void BaseApplicationOptionsManager::Load() {
   for (const CompanyPtr& company : companies)
     if (!company->ApplicationOptions) _log->LogErrorFormat("Company ID {0}, havn't options", company->Id);
   ApplicationOptionsDto options = CompanyDefaults(*activeCompany, companies);
-  bool isStoreRead = true;
+  bool canOverwriteStoredOptions = true;
   try {
     options = ReadStoredOptions();
   } catch (const BrokenOptions&) {
     _log->LogException(std::current_exception());
   } catch (...) {
     _log->LogException(std::current_exception());
-    isStoreRead = false;
+    canOverwriteStoredOptions = false;
   }
-  CompleteOptions(options);
+  SetMissingOptions(options);
 
   _options = std::move(options);
   _temporaryDefaults.reset();
-  if (isStoreRead)
+  if (canOverwriteStoredOptions)
     SaveOptions(*_options);
   else
-    _temporaryDefaults = ViewOf(*_options);
+    _temporaryDefaults = ToViewModel(*_options);
   _previousCompanyId = ActiveCompanyId();
 }
 
@@ -137,16 +140,17 @@ ApplicationOptionsDto BaseApplicationOptionsManager::ReadStoredOptions() const {
   auto storedOptions = _store->Load();
   if (!storedOptions) return companyDefaults;
   for (const CompanyPtr& company : companies) {
-    const std::string key = CompanyKey(company->Id, company->TeamSlug);
-    ReplaceStaleProvider(storedOptions->CustomMapProviders, key, company->CustomMapTilesProviders,
-                         OptionsOf(*company).CustomMapProvider);
-    ReplaceStaleProvider(storedOptions->CustomElevationProviders, key, company->CustomElevationTilesProviders,
-                         OptionsOf(*company).CustomElevationProvider);
+    const std::string companyKey = CompanyKey(company->Id, company->TeamSlug);
+    ReplaceWithdrawnProvider(storedOptions->CustomMapProviders, companyKey, company->CustomMapTilesProviders,
+                             OptionsOfCompany(*company).CustomMapProvider);
+    ReplaceWithdrawnProvider(storedOptions->CustomElevationProviders, companyKey,
+                             company->CustomElevationTilesProviders,
+                             OptionsOfCompany(*company).CustomElevationProvider);
   }
   return ApplicationOptionsMerger::Merge(companyDefaults, *storedOptions);
 }
 
-void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions) {
+void BaseApplicationOptionsManager::TryUpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   try {
     UpdateOptions(newOptions);
   } catch (...) {
@@ -155,42 +159,45 @@ void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOpti
 }
 
 void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& options) {
-  if (IsStoreUnread()) throw std::runtime_error("The options are not saved: those on the phone cannot be read.");
+  if (AreStoredOptionsUnreadable())
+    throw std::runtime_error("The options are not saved: those on the phone cannot be read.");
   _store->Save(options);
 }
 
-ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(ApplicationOptionsViewModel changed) {
+ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStoredOptions(
+    ApplicationOptionsViewModel changedOptions) {
   ApplicationOptionsDto storedOptions = ReadStoredOptions();
-  CompleteOptions(storedOptions);
-  const ApplicationOptionsViewModel storedView = ViewOf(storedOptions);
+  SetMissingOptions(storedOptions);
+  const ApplicationOptionsViewModel storedViewModel = ToViewModel(storedOptions);
   VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
-    if (changed.*member == (*_temporaryDefaults).*member) changed.*member = storedView.*member;
+    if (changedOptions.*member == (*_temporaryDefaults).*member) changedOptions.*member = storedViewModel.*member;
   });
-  // Copies the stored providers of the other companies. Those of the active company are in the returned options.
-  const auto copyOtherCompanies = [&](Providers& current, const Providers& read) {
-    for (auto& [company, provider] : current)
-      if (company != ActiveCompanyId()) provider = ProviderOf(read, company);
+  // Copies the stored custom providers of all companies except the active one to _options. changedOptions has the
+  // active company's providers.
+  const auto copyProvidersOfOtherCompanies = [&](Providers& currentProviders, const Providers& storedProviders) {
+    for (auto& [companyKey, provider] : currentProviders)
+      if (companyKey != ActiveCompanyId()) provider = FindCustomTilesProvider(storedProviders, companyKey);
   };
-  copyOtherCompanies(_options->CustomMapProviders, storedOptions.CustomMapProviders);
-  copyOtherCompanies(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
+  copyProvidersOfOtherCompanies(_options->CustomMapProviders, storedOptions.CustomMapProviders);
+  copyProvidersOfOtherCompanies(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
   _options->GnssBridgeId = storedOptions.GnssBridgeId;
   _options->GnssBridgeName = storedOptions.GnssBridgeName;
   _temporaryDefaults.reset();
-  return changed;
+  return changedOptions;
 }
 
 ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
-  if (_options) return ViewOf(*_options);
+  if (_options) return ToViewModel(*_options);
   _log->LogError("Options aren't loaded, load options before call, default values are used");
   return ApplicationOptionsViewModel(BuiltInOptions());
 }
 
-ApplicationOptionsViewModel BaseApplicationOptionsManager::ViewOf(const ApplicationOptionsDto& options) const {
-  ApplicationOptionsViewModel view(options);
-  if (!IsSupported(options.ExternalGnssProviderDetails)) view.GnssMode = GnssMode::Internal;
-  view.CustomMapProvider = ProviderOf(options.CustomMapProviders, ActiveCompanyId());
-  view.CustomElevationProvider = ProviderOf(options.CustomElevationProviders, ActiveCompanyId());
-  return view;
+ApplicationOptionsViewModel BaseApplicationOptionsManager::ToViewModel(const ApplicationOptionsDto& options) const {
+  ApplicationOptionsViewModel viewModel(options);
+  if (!IsProviderSupported(options.ExternalGnssProviderDetails)) viewModel.GnssMode = GnssMode::Internal;
+  viewModel.CustomMapProvider = FindCustomTilesProvider(options.CustomMapProviders, ActiveCompanyId());
+  viewModel.CustomElevationProvider = FindCustomTilesProvider(options.CustomElevationProviders, ActiveCompanyId());
+  return viewModel;
 }
 
 std::pair<std::string, std::string> BaseApplicationOptionsManager::GetGnssBridgeInfo() const {

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// The stored data are no valid options. The store has renamed them, so that saving does not overwrite them.
+// Thrown if the stored options are invalid. The store renames them if possible, so that saving does not replace them.
 class BrokenOptions : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -19,8 +19,8 @@ class IApplicationOptionsStore {
  public:
   virtual ~IApplicationOptionsStore() = default;
   virtual void Save(const ApplicationOptionsDto& options) = 0;
-  // Returns std::nullopt if nothing has been saved yet. If it throws anything except BrokenOptions, the stored options
-  // may still be valid.
+  // Returns std::nullopt if nothing has been saved yet. Throws BrokenOptions if the stored options are invalid. After
+  // any other exception, the stored options may still be valid.
   virtual std::optional<ApplicationOptionsDto> Load() = 0;
 };
 

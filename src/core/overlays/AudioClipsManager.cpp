@@ -14,13 +14,13 @@ AudioClipsManager::AudioClipsManager()
 
 void AudioClipsManager::OnFirstFrame() {
   for (const auto& [name, clip] : AudioClips)
-    if (!_clips.try_emplace(ToLowerInvariant(name), clip).second)
+    if (!_clipsByName.try_emplace(ToLowerInvariant(name), clip).second)
       _log->LogError("Audio clip with name " + name + " is duplicated.");
 }
 
 void AudioClipsManager::PlayAudioClip(std::string_view name) {
-  const auto clip = _clips.find(ToLowerInvariant(name));
-  if (clip == _clips.end()) {
+  const auto clip = _clipsByName.find(ToLowerInvariant(name));
+  if (clip == _clipsByName.end()) {
     _log->LogWarning("Audio clip to play with name " + std::string(name) + " is not found.");
     return;
   }
@@ -30,27 +30,27 @@ void AudioClipsManager::PlayAudioClip(std::string_view name) {
 }
 
 void AudioClipsManager::PlayClipOneShot(std::string_view name) {
-  const auto clip = _clips.find(ToLowerInvariant(name));
-  if (clip == _clips.end())
+  const auto clip = _clipsByName.find(ToLowerInvariant(name));
+  if (clip == _clipsByName.end())
     _log->LogWarning("Audio clip to play one shot with name " + std::string(name) + " is not found.");
   else
     CurrentPhone().Speaker->Play(clip->second, FULL_VOLUME, false);
 }
 
 void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool overrideDuplicate) {
-  const std::string key = ToLowerInvariant(name);
-  if (overrideDuplicate || !_clips.contains(key))
-    _clips.insert_or_assign(key, std::move(clip));
+  const std::string lowerCaseName = ToLowerInvariant(name);
+  if (overrideDuplicate || !_clipsByName.contains(lowerCaseName))
+    _clipsByName.insert_or_assign(lowerCaseName, std::move(clip));
   else
     _log->LogWarning("Audio source with name " + std::string(name) + " is duplicated.");
 }
 
-void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clips.erase(ToLowerInvariant(name)); }
+void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clipsByName.erase(ToLowerInvariant(name)); }
 
 SoundClip MakeClickSound() {
-  constexpr double SECONDS = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // seconds, hertz, and per second
+  constexpr double DURATION = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // seconds, hertz, and per second
   SoundClip click;
-  click.Samples.resize(static_cast<std::size_t>(SECONDS * click.SamplesPerSecond));
+  click.Samples.resize(static_cast<std::size_t>(DURATION * click.SamplesPerSecond));
   for (std::size_t i = 0; i < click.Samples.size(); ++i) {
     const double seconds = double(i) / click.SamplesPerSecond;
     click.Samples[i] =
@@ -60,8 +60,8 @@ SoundClip MakeClickSound() {
 }
 
 void AudioManagerProvider::OnFirstFrame() {
-  _manager = FindComponent<AudioClipsManager>();
-  if (!_manager)
+  _audioClipsManager = FindComponent<AudioClipsManager>();
+  if (!_audioClipsManager)
     LogManager::GetLogger<AudioManagerProvider>()->LogError(
         "AudioClipsManager wasn`t initialized, please add AudioClipsManager to scene before call");
 }

@@ -21,7 +21,7 @@ class AudioClipsManager : public Component {
  public:
   AudioClipsManager();
 
-  // The clips that are loaded in the first frame. Later changes of this list have no effect.
+  // The initial clips. After the first frame, changes of this list have no effect: use AddAudioClip().
   std::vector<NameAndAudioClip> AudioClips;
 
   void OnFirstFrame() override;
@@ -32,23 +32,23 @@ class AudioClipsManager : public Component {
   void RemoveAudioClip(std::string_view name);
 
  private:
-  std::map<std::string, SoundClip> _clips;  // by lower-case name
-  std::optional<int> _currentPlaybackId;    // the speaker's id for the clip of PlayAudioClip
+  std::map<std::string, SoundClip> _clipsByName;  // the names are in lower case
+  std::optional<int> _currentPlaybackId;          // identifies the clip of the last PlayAudioClip()
   LogPtr _log;
 };
 
-// Returns the sound of a button that is clicked.
+// Creates the sound for clicks on buttons.
 SoundClip MakeClickSound();
 
 // Lets widgets play clips of the scene's AudioClipsManager.
 class AudioManagerProvider : public Component {
  public:
   void OnFirstFrame() override;
-  void PlayClip(std::string_view name) { _manager->PlayAudioClip(name); }
-  void PlayClipOneShot(std::string_view name) { _manager->PlayClipOneShot(name); }
+  void PlayClip(std::string_view name) { _audioClipsManager->PlayAudioClip(name); }
+  void PlayClipOneShot(std::string_view name) { _audioClipsManager->PlayClipOneShot(name); }
 
  private:
-  Ref<AudioClipsManager> _manager;
+  Ref<AudioClipsManager> _audioClipsManager;
 };
 
 }  // namespace plom

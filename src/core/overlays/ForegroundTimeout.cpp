@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Calls a function after each second in the foreground. Needs an object of its own, because hidden objects do not
-// receive OnPause. Time without frames counts as one second at most.
+// Calls a function after each second in the foreground. Time without frames counts as one second at most. This
+// component needs a scene object of its own: the caller's object may be hidden, and would then not receive OnPause.
 class SecondsCounter : public Component {
  public:
   void Start(std::function<void()> callback) {
@@ -23,16 +23,16 @@ class SecondsCounter : public Component {
 }  // namespace
 
 std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback) {
-  const Ref<SceneObject> object = SceneObject::Create("ForegroundTimeout");
-  object->Add<SecondsCounter>().Start(
+  const Ref<SceneObject> counterObject = SceneObject::Create("ForegroundTimeout");
+  counterObject->Add<SecondsCounter>().Start(
       [host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
         if (host) callback(++seconds);
       });
-  return {nullptr, [object](void*) { Destroy(object); }};
+  return {nullptr, [counterObject](void*) { Destroy(counterObject); }};
 }
 
 ForegroundTimeout::ForegroundTimeout(Component& host, int seconds)
     : _secondsLeft(std::make_shared<int>(seconds)),
-      _secondsCounter(CountForegroundSeconds(host, [secondsLeft = _secondsLeft](int) { --*secondsLeft; })) {}
+      _everySecondTimer(CountForegroundSeconds(host, [secondsLeft = _secondsLeft](int) { --*secondsLeft; })) {}
 
 }  // namespace plom

@@ -1,15 +1,15 @@
-// Timeouts for waiting users. They pause while the application is in the background.
+// Timeouts that pause while the application is in the background.
 #pragma once
 
 #include "Component.h"
 
 namespace plom {
 
-// Calls the function after each second in the foreground, with the number of these seconds since the start. Stops when
-// the returned token or the host is destroyed.
+// Calls the function after each second in the foreground, with the number of seconds since the start. Stops when the
+// returned token or the host is destroyed.
 [[nodiscard]] std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback);
 
-// A timeout for an operation, which may take several requests.
+// A timeout that starts when this object is created. One object can limit the total time of several requests.
 class ForegroundTimeout {
  public:
   ForegroundTimeout(Component& host, int seconds);
@@ -17,7 +17,7 @@ class ForegroundTimeout {
 
  private:
   std::shared_ptr<int> _secondsLeft;
-  std::shared_ptr<void> _secondsCounter;
+  std::shared_ptr<void> _everySecondTimer;
 };
 
 }  // namespace plom

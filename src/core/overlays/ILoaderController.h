@@ -10,8 +10,8 @@ namespace plom {
 class ILoaderController {
  public:
   virtual ~ILoaderController() = default;
-  virtual void ShowLoader() = 0;               // call it when an operation starts
-  virtual void HideLoader() = 0;               // call it when an operation ends. The last one hides the overlay
+  virtual void ShowLoader() = 0;               // call this when an operation starts
+  virtual void HideLoader() = 0;               // call this when an operation ends. The last call hides the overlay
   virtual void ResetLoaderAfterTimeout() = 0;  // hides the overlay at once, also while operations run
 };
 

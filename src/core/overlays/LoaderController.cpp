@@ -10,8 +10,8 @@ LoaderController::LoaderController()
     : OverlayTemplate(&BuildLoaderOverlay), _log(LogManager::GetLogger<LoaderController>()) {}
 
 void LoaderController::ShowLoader() {
-  _secondsLeft = TIMEOUT_SECONDS;
-  if (_showCount == 0) {
+  _secondsUntilTimeout = TIMEOUT_SECONDS;
+  if (_operationCount == 0) {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
       if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())
@@ -19,41 +19,41 @@ void LoaderController::ShowLoader() {
           if (const auto onCancel = std::exchange(_onCancel, {})) onCancel();
         });
     }
-    _secondsCounter = CountForegroundSeconds(*this, [this](int) { CountDown(); });
+    _everySecondTimer = CountForegroundSeconds(*this, [this](int) { OnSecondElapsed(); });
   }
-  ++_showCount;
+  ++_operationCount;
 }
 
 void LoaderController::HideLoader() {
-  if (_showCount > 0) --_showCount;
-  if (_showCount == 0) ResetLoaderAfterTimeout();
+  if (_operationCount > 0) --_operationCount;
+  if (_operationCount == 0) ResetLoaderAfterTimeout();
 }
 
-void LoaderController::OfferCancel(std::function<void()> onCancel) {
+void LoaderController::SetCancelFunction(std::function<void()> onCancel) {
   _onCancel = std::move(onCancel);
-  if (!_onCancel) ShowCancelButton();
+  if (!_onCancel) ShowOrHideCancelButton();
 }
 
-void LoaderController::ShowCancelButton() const {
+void LoaderController::ShowOrHideCancelButton() const {
   if (!_overlay) return;
-  if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())  // smaller overlays have no cancel button
+  if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())  // other overlays have no cancel button
     loadingOverlay->CancelButton->Object().SetActive(static_cast<bool>(_onCancel));
 }
 
 void LoaderController::ResetLoaderAfterTimeout() {
   _onCancel = {};
-  _showCount = 0;
-  _secondsCounter = nullptr;
+  _operationCount = 0;
+  _everySecondTimer = nullptr;
   Destroy(_overlay);
 }
 
-void LoaderController::CountDown() {
-  ShowCancelButton();
+void LoaderController::OnSecondElapsed() {
+  ShowOrHideCancelButton();
   try {
-    if (--_secondsLeft >= 0) return;
+    if (--_secondsUntilTimeout >= 0) return;
     _log->LogWarningFormat("Loader {0} is timed out. {1}", Object().Name(), WithTimoutNotification);
     if (WithTimoutNotification) {
-      _secondsLeft = TIMEOUT_SECONDS;
+      _secondsUntilTimeout = TIMEOUT_SECONDS;
       OnLoaderTimout.Invoke();
     } else {
       ResetLoaderAfterTimeout();

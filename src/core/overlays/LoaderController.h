@@ -16,7 +16,7 @@ class LoaderController : public Component, public ILoaderController {
   LoaderController();
 
   Template OverlayTemplate;
-  // If true, a timeout does not hide the overlay, but raises OnLoaderTimout, and starts again.
+  // If true, a timeout does not hide the overlay. Instead, it raises OnLoaderTimout, and the 45 s start again.
   bool WithTimoutNotification = false;
   Event<> OnLoaderTimout;
 
@@ -24,21 +24,21 @@ class LoaderController : public Component, public ILoaderController {
   void HideLoader() override;
   void ResetLoaderAfterTimeout() override;
 
-  // Adds a cancel button to the overlay, which appears within a second. It is removed with the overlay, or if the
-  // function is empty.
-  void OfferCancel(std::function<void()> onCancel);
+  // Shows a cancel button on the overlay within a second. The button calls the function once. An empty function hides
+  // the button. When the overlay is hidden, the function is removed, too.
+  void SetCancelFunction(std::function<void()> onCancel);
 
   bool IsShown() const { return static_cast<bool>(_overlay); }
 
  private:
-  void CountDown();  // called every second
-  void ShowCancelButton() const;
+  void OnSecondElapsed();  // called every second
+  void ShowOrHideCancelButton() const;
 
   Ref<SceneObject> _overlay;
   std::function<void()> _onCancel;
-  int _showCount = 0;
-  int _secondsLeft = 0;
-  std::shared_ptr<void> _secondsCounter;
+  int _operationCount = 0;
+  int _secondsUntilTimeout = 0;
+  std::shared_ptr<void> _everySecondTimer;
   LogPtr _log;
 };
 

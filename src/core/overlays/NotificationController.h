@@ -1,4 +1,4 @@
-// One short message on the screen, a "toast". Unless it is permanent, it destroys itself.
+// One short message on the screen, a "toast". Unless the toast is permanent, it destroys itself after 5 s.
 #pragma once
 
 #include "Component.h"
@@ -18,10 +18,10 @@ class NotificationController : public Component {
   void OnFirstFrame() override;
 
  private:
-  std::shared_ptr<void> _secondsCounter;
+  std::shared_ptr<void> _everySecondTimer;
 };
 
-// Build the toasts of each type: a dark panel with a text, and a symbol on a coloured disc.
+// Build a toast of each type: a dark panel with a text, and a symbol on a coloured disc.
 void BuildInfoToast(SceneObject& root);
 void BuildSuccessToast(SceneObject& root);
 void BuildWarningToast(SceneObject& root);

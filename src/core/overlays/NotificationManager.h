@@ -1,4 +1,4 @@
-// Shows messages ("toasts") as children of its object, with the newest one last.
+// Shows messages ("toasts") as children of its scene object, with the newest message last.
 #pragma once
 
 #include <map>
@@ -18,27 +18,27 @@ class NotificationManager : public Component, public INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
   void HideNotification(const Guid& id) override;
 
-  // Until the token is destroyed, hides all current and new messages, except permanent warnings: these may report that
-  // the scene is in the wrong place.
+  // Hides all messages, also new ones, until the returned token is destroyed. Permanent warnings stay visible, because
+  // they may report that the scene is in the wrong place.
   [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
-  // The functions that build messages, for each type except Custom. Each message needs a NotificationController.
-  std::map<NotificationType, Template> Templates;
+  // The functions that build the toasts of each type except Custom. Each toast must have a NotificationController.
+  std::map<NotificationType, Template> ToastTemplates;
 
  private:
-  struct Entry {
+  struct RecentMessage {
     NotificationType Type;
     std::string Message;
-    double CreatedSeconds;  // monotonic
-    Guid Id;                // empty if the message is not permanent
+    double CreatedAt;  // seconds of the monotonic clock
+    Guid Id;           // empty if the message is not permanent
   };
 
-  const Entry* Find(NotificationType type, const std::string& message) const;
+  const RecentMessage* FindRecentMessage(NotificationType type, const std::string& message) const;
   Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
-  Guid Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
-  void UpdateVisibility(SceneObject& toast) const;
+  Guid AddPermanentToast(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
+  void UpdateToastVisibility(SceneObject& toast) const;
 
-  std::vector<Entry> _entries;
+  std::vector<RecentMessage> _recentMessages;
   std::map<Guid, Ref<SceneObject>> _permanentToasts;
   bool _showsOnlyPersistentWarnings = false;
 };

@@ -5,13 +5,13 @@
 
 namespace plom {
 
-// Does nothing if the text is the same, or if the notification manager is destroyed, as when the application ends.
+// Does nothing if the text has not changed, or if there is no notification manager, for example at the program's end.
 void PersistentWarning::Show(const std::string& text) {
-  auto* notifications = text == _text ? nullptr : FindComponent<INotificationManager>();
-  if (!notifications) return;
-  if (!_text.empty()) notifications->HideNotification(_id);
+  auto* notificationManager = text == _text ? nullptr : FindComponent<INotificationManager>();
+  if (!notificationManager) return;
+  if (!_text.empty()) notificationManager->HideNotification(_notificationId);
   _text = text;
-  if (!text.empty()) _id = notifications->ShowNotificationPermanent(NotificationType::Warning, text);
+  if (!text.empty()) _notificationId = notificationManager->ShowNotificationPermanent(NotificationType::Warning, text);
 }
 
 }  // namespace plom

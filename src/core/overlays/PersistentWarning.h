@@ -1,4 +1,4 @@
-// A warning that stays visible until it is hidden.
+// A warning that stays on the screen until Hide() is called.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ class PersistentWarning {
 
  private:
   std::string _text;
-  Guid _id;
+  Guid _notificationId;
 };
 
 }  // namespace plom

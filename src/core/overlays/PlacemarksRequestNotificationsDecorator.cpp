@@ -10,29 +10,31 @@
 namespace plom {
 namespace {
 
-constexpr const char* INCOMPLETE_TERM = "SystemMessages/partial_success";
+constexpr const char* INCOMPLETE_DATA_TERM = "SystemMessages/partial_success";
 
-struct ReportedRecords : Component {
+struct ReportedMissingRecords : Component {
   std::unordered_set<std::string> Ids;
 };
 
-void ReportOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
-                   INotificationManager& notifications) {
+void ReportSearchOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
+                         INotificationManager& notificationManager) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
   if (MustSignInAgain()) return;  // the sign-in screen will show a message instead
   const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
   if (!result)
-    notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
+    notificationManager.ShowNotification(NotificationType::Warning,
+                                         Localise("SystemMessages/request_failed_or_time_out"));
   else if (result->Status == PlacemarksSearchStatus::GisUnavailable)
-    notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
+    notificationManager.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
   else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
-    notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE_TERM));
+    notificationManager.ShowNotification(NotificationType::Info, Localise(INCOMPLETE_DATA_TERM));
   else
     WarnAboutMissingRecords(result->PlacemarkBaseDataList.SkippedIds);
 }
 
-// Returns the notification manager. It is cached, as a search among many objects takes longer than a frame.
-const Ref<NotificationManager>& Notifications() {
+// Returns the scene's notification manager, or null. The manager is cached, because FindComponent() may take longer
+// than a frame in a scene with many objects.
+const Ref<NotificationManager>& FindNotificationManager() {
   static Ref<NotificationManager> cachedManager;
   if (!cachedManager) cachedManager = FindComponent<NotificationManager>();
   return cachedManager;
@@ -41,25 +43,26 @@ const Ref<NotificationManager>& Notifications() {
 }  // namespace
 
 PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator(SearchTask task)
-    : _task(std::move(task)), _notifications(Notifications().Get()) {}
+    : _searchTask(std::move(task)), _notificationManager(FindNotificationManager().Get()) {}
 
 PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
     std::function<void(const SearchTask&)> continuation) {
-  if (_notifications)
-    _toastId = _notifications->ShowNotificationPermanent(NotificationType::Info,
-                                                         Localise("SystemMessages/retrieving_gis_data"));
-  _task.ContinueWith([notifications = _notifications, toast = _toastId, continuation](const SearchTask& task) {
-    if (notifications && toast) {
-      notifications->HideNotification(*toast);
-      ReportOutcome(task, *notifications);
+  if (_notificationManager)
+    _loadingToastId = _notificationManager->ShowNotificationPermanent(NotificationType::Info,
+                                                                      Localise("SystemMessages/retrieving_gis_data"));
+  _searchTask.ContinueWith([notificationManager = _notificationManager, loadingToastId = _loadingToastId,
+                            continuation](const SearchTask& task) {
+    if (notificationManager && loadingToastId) {
+      notificationManager->HideNotification(*loadingToastId);
+      ReportSearchOutcome(task, *notificationManager);
     }
     if (continuation) continuation(task);
   });
-  return _task;
+  return _searchTask;
 }
 
 void PlacemarksRequestNotificationsDecorator::Dispose() {
-  if (_notifications && _toastId) _notifications->HideNotification(*_toastId);
+  if (_notificationManager && _loadingToastId) _notificationManager->HideNotification(*_loadingToastId);
 }
 
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {
@@ -67,23 +70,23 @@ void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {
     throw std::runtime_error("The GIS is unavailable.");
 }
 
-RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search) {
+RoutineOf<PlacemarksSearchResultPtr> SearchAndNotifyUser(RoutineOf<PlacemarksSearchResultPtr> search) {
   PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
   const auto searchTask = decorator.Decorate();
-  const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
+  const std::shared_ptr<void> toastHider(nullptr, [&](void*) { decorator.Dispose(); });
   co_yield searchTask.Run();
   const PlacemarksSearchResultPtr result = searchTask.Result();
   ThrowIfGisUnavailable(*result);
   co_yield result;
 }
 
-void WarnAboutMissingRecords(const std::vector<std::string>& records) {
-  if (records.empty() || !Notifications()) return;
-  auto& reportedIds = Notifications()->Object().GetOrAdd<ReportedRecords>().Ids;
+void WarnAboutMissingRecords(const std::vector<std::string>& recordIds) {
+  if (recordIds.empty() || !FindNotificationManager()) return;
+  auto& reportedIds = FindNotificationManager()->Object().GetOrAdd<ReportedMissingRecords>().Ids;
   const std::size_t previousCount = reportedIds.size();
-  reportedIds.insert(records.begin(), records.end());
+  reportedIds.insert(recordIds.begin(), recordIds.end());
   if (reportedIds.size() > previousCount)
-    Notifications()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE_TERM));
+    FindNotificationManager()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE_DATA_TERM));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Shows messages while GIS data is loading, and about the outcome of the search.
+// Shows a message while a search loads GIS data, then another one if the search has failed or the result is incomplete.
 #pragma once
 
 #include <functional>
@@ -14,29 +14,30 @@ class PlacemarksRequestNotificationsDecorator {
  public:
   using SearchTask = Task<PlacemarksSearchResultPtr>;
 
-  // Uses the scene's notification manager. Without one, there are no messages.
+  // Finds the scene's notification manager. If there is none, no messages are shown.
   explicit PlacemarksRequestNotificationsDecorator(SearchTask task);
 
-  // Shows a permanent message until the search ends, then its outcome, and calls the continuation. Pass the
-  // continuation here, because a task can have only one.
+  // Shows a message until the search ends. Then shows a message if records may be missing, and calls the continuation.
+  // The continuation must be passed to this method, because a task can have only one continuation.
   SearchTask Decorate(std::function<void(const SearchTask&)> continuation = {});
-  // Hides the message. Needed if the owner is destroyed before the search ends.
+  // Hides the message that Decorate() has shown. Call this method when the owner is destroyed, because the search may
+  // still be running.
   void Dispose();
 
  private:
-  SearchTask _task;
-  Ref<INotificationManager> _notifications;
-  std::optional<Guid> _toastId;
+  SearchTask _searchTask;
+  Ref<INotificationManager> _notificationManager;
+  std::optional<Guid> _loadingToastId;
 };
 
-// Throws if the GIS is unavailable and no records were found, because there may be some.
+// Throws if the GIS is unavailable and the result is empty, because records may exist.
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
-// Runs a search with these messages and yields its result. Throws if the search fails, or if ThrowIfGisUnavailable
-// does. If this routine is stopped, the message is hidden.
-RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
+// Runs a search, shows the messages of PlacemarksRequestNotificationsDecorator, and yields the result. Throws if the
+// search or ThrowIfGisUnavailable() throws. If this routine is stopped, the message is hidden.
+RoutineOf<PlacemarksSearchResultPtr> SearchAndNotifyUser(RoutineOf<PlacemarksSearchResultPtr> search);
 
-// Shows a message that records are missing, unless all of them were reported before.
-void WarnAboutMissingRecords(const std::vector<std::string>& records);
+// Shows a message that records are missing, unless all of these records were reported before.
+void WarnAboutMissingRecords(const std::vector<std::string>& recordIds);
 
 }  // namespace plom

@@ -23,13 +23,13 @@ std::string_view ConfigPath(Environment environment) {
 }  // namespace
 
 AppSettings AppSettings::CreateInstance(Environment environment) {
-  const auto path = ResourceFolder() / ConfigPath(environment);
+  const auto configFile = ResourceFolder() / ConfigPath(environment);
   try {
-    const JsonDocument document(ReadFile(path));
+    const JsonDocument document(ReadFile(configFile));
     if (document.Root().Kind() != JsonKind::Object) throw JsonError("expected an object.");
     return document.Root().As<AppSettings>();
   } catch (const JsonError& error) {
-    throw std::runtime_error("The configuration " + path.string() + " cannot be read: " + error.what());
+    throw std::runtime_error("The configuration " + configFile.string() + " cannot be read: " + error.what());
   }
 }
 

@@ -11,7 +11,7 @@ namespace plom {
 enum class Environment { Editor, Debug, Production, Test, Stage, ActiveForPlatform };
 PLOM_DESCRIBE_ENUM(Environment, Editor, Debug, Production, Test, Stage, ActiveForPlatform)
 
-// Addresses end without "/".
+// Addresses have no "/" at the end.
 struct AppSettings {
   std::string BackendServerUrl;
   std::string IdentityServerUrl;
@@ -39,11 +39,12 @@ struct AppSettings {
   std::string DeviceSignInToken;  // sent in place of a one-time token when a device signs in by its id
   std::string HelpUrl;            // opened by the menu's "Help"
 
-  // The first call reads the file. If it is missing or invalid, it throws, and the next call tries again.
+  // The first call reads the file. Throws if the file is missing or invalid. The next call then reads the file again.
   static AppSettings& Instance();
   static AppSettings CreateInstance(Environment environment);
 
-  // Replaces the backend server in the addresses of all services that it hosts. Call it before the services are used.
+  // Replaces the address of the backend server, also in the addresses of the other services that this server hosts.
+  // Call this method before the services are used.
   void ReplaceBackendServer(std::string_view address);
 };
 PLOM_DESCRIBE(AppSettings, BackendServerUrl, IdentityServerUrl, GoogleApiKey, BingApiKey, AudioRecordingMaxLength,

@@ -11,19 +11,19 @@ class ExecutionContext::PropertyStore : public IExecutionContext {
  public:
   void Store(std::string_view name, std::any value) override {
     const std::lock_guard lock(_mutex);
-    _values.insert_or_assign(std::string(name), std::move(value));
+    _properties.insert_or_assign(std::string(name), std::move(value));
   }
   bool Find(std::string_view name, std::any& value) const override {
     const std::lock_guard lock(_mutex);
-    const auto found = _values.find(name);
-    if (found == _values.end()) return false;
-    value = found->second;
+    const auto property = _properties.find(name);
+    if (property == _properties.end()) return false;
+    value = property->second;
     return true;
   }
 
  private:
   mutable std::mutex _mutex;
-  std::map<std::string, std::any, std::less<>> _values;
+  std::map<std::string, std::any, std::less<>> _properties;
 };
 
 namespace {
@@ -33,16 +33,17 @@ struct RunningSession {
   std::shared_ptr<IExecutionContext> Properties;
 };
 
-RunningSession& Running() {
-  static auto* session = new RunningSession;  // never destroyed, as other threads may log until the end
+RunningSession& GetRunningSession() {
+  // The session is never destroyed, because other threads may use it until the program ends.
+  static auto* session = new RunningSession;
   return *session;
 }
 
 }  // namespace
 
 std::shared_ptr<IExecutionContext> SessionProperties() {
-  const std::lock_guard lock(Running().Mutex);
-  return Running().Properties;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  return GetRunningSession().Properties;
 }
 
 ExecutionContext::ExecutionContext() : _store(std::make_shared<PropertyStore>()) {}
@@ -54,13 +55,13 @@ void ExecutionContext::OnCreated() {
   SetProperty("IsTraceLogEnabled", false);
   SetProperty("FirstCalibrationMade", false);
   SetProperty("DeviceType", DeviceType::Android);
-  const std::lock_guard lock(Running().Mutex);
-  Running().Properties = _store;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  GetRunningSession().Properties = _store;
 }
 
 void ExecutionContext::OnDestroyed() {
-  const std::lock_guard lock(Running().Mutex);
-  if (Running().Properties == _store) Running().Properties = nullptr;
+  const std::lock_guard lock(GetRunningSession().Mutex);
+  if (GetRunningSession().Properties == _store) GetRunningSession().Properties = nullptr;
 }
 
 ExecutionContext& ExecutionContext::Instance() {

@@ -1,4 +1,4 @@
-// Stores the properties of the session, as a component of the scene. It sets those that are known at start.
+// A component of the scene that stores the properties of the session.
 #pragma once
 
 #include <map>
@@ -11,10 +11,10 @@
 
 namespace plom {
 
-// The properties with their exact types:
+// Most of the properties, with their exact types:
 //   "SessionId" Guid · "DeviceName", "DeviceId" std::string · "DeviceType" DeviceType · "IsTraceLogEnabled" bool
 //   "FirstCalibrationMade" bool, true from the first calibration on
-//   "IdentityData" IdentityPtr · "DeviceCompanies" std::vector<CompanyPtr>
+//   "IdentityData", "RefusedIdentity", "ForbiddenIdentity" IdentityPtr · "DeviceCompanies" std::vector<CompanyPtr>
 //   "ActiveCompany" CompanyPtr · "ActiveCompanyId" Guid · "ActiveTeamSlug", "ActiveTeamName" std::string
 class ExecutionContext : public Component, public IExecutionContext {
  public:
@@ -31,7 +31,7 @@ class ExecutionContext : public Component, public IExecutionContext {
   CompanyPtr ActiveCompany() const { return GetProperty<CompanyPtr>("ActiveCompany"); }
 
   static std::string GetDeviceId();
-  static std::string GetDeviceName();  // the phone's model if its name is empty or "<unknown>"
+  static std::string GetDeviceName();  // the phone's name, or its model if the name is empty or "<unknown>"
 
  protected:
   void Store(std::string_view name, std::any value) override;

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// A property was requested with another type than it was stored with.
+// Thrown if a property is requested with another type than it was stored with.
 class InvalidCast : public std::logic_error {
  public:
   using std::logic_error::logic_error;
@@ -25,7 +25,7 @@ class IExecutionContext {
   }
   void SetProperty(std::string_view name, const char* value) { Store(name, std::any(std::string(value))); }
 
-  // Throws std::invalid_argument if there is no such property.
+  // Throws std::invalid_argument if there is no property with this name.
   template <class T>
   T GetProperty(std::string_view name) const {
     std::any value;
@@ -35,7 +35,7 @@ class IExecutionContext {
     return Cast<T>(name, value);
   }
 
-  // If there is no such property, returns false and sets the result to the default value of its type.
+  // If there is no property with this name, returns false and sets the result to the default value of its type.
   template <class T>
   bool TryGetProperty(std::string_view name, T& result) const {
     std::any value;
@@ -51,7 +51,7 @@ class IExecutionContext {
  private:
   template <class T>
   static T Cast(std::string_view name, const std::any& value) {
-    if (const T* typed = std::any_cast<T>(&value)) return *typed;
+    if (const T* typedValue = std::any_cast<T>(&value)) return *typedValue;
     throw InvalidCast("Property '" + std::string(name) + "' has another type than requested.");
   }
 };

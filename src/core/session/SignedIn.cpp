@@ -7,27 +7,27 @@ namespace plom {
 
 namespace {
 
-IdentityPtr Find(const char* property) {
-  const auto session = SessionProperties();
+IdentityPtr FindIdentity(const char* property) {
+  const auto sessionProperties = SessionProperties();
   IdentityPtr identity;
-  if (session) session->TryGetProperty(property, identity);
+  if (sessionProperties) sessionProperties->TryGetProperty(property, identity);
   return identity;
 }
 
 }  // namespace
 
 bool IsSignedIn() {
-  const IdentityPtr identity = Find("IdentityData");
+  const IdentityPtr identity = FindIdentity("IdentityData");
   return identity && !identity->AccessToken.empty();
 }
 
 bool MustSignInAgain() {
-  const IdentityPtr refused = Find("RefusedIdentity");
-  return refused && refused == Find("IdentityData");
+  const IdentityPtr refusedIdentity = FindIdentity("RefusedIdentity");
+  return refusedIdentity && refusedIdentity == FindIdentity("IdentityData");
 }
 
 std::string CurrentUserId() {
-  const IdentityPtr identity = Find("IdentityData");
+  const IdentityPtr identity = FindIdentity("IdentityData");
   return identity ? identity->IdentityId : "";
 }
 

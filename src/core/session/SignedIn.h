@@ -1,4 +1,4 @@
-// The user's sign-in state. Requests to the organisation need a signed-in user.
+// The user's sign-in state. Requests to the organisation's servers need a signed-in user.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 namespace plom {
 
 bool IsSignedIn();
-bool MustSignInAgain();       // the server has refused the user's current identity
+bool MustSignInAgain();       // true if the server has refused the user's current identity
 std::string CurrentUserId();  // the user's id in the organisation. Empty if nobody is signed in
 
 }  // namespace plom

@@ -19,7 +19,7 @@
 namespace plom {
 namespace {
 
-TEST(Helpers, FormatsLengthsInBothUnitSystems) {
+TEST(Helpers, FormatsMetricAndImperialLengths) {
   struct Case {
     double Metres;
     MeasurementSystem System;
@@ -48,14 +48,15 @@ TEST(Helpers, FormatsLengthsInBothUnitSystems) {
   SetLanguage("en");
 }
 
-TEST(Helpers, ComparesNumbersAndSplitsLists) {
+// Also tests the helper functions for texts, lists and vectors.
+TEST(Helpers, ComparesNumbersWithGivenPrecision) {
   EXPECT_TRUE(AlmostEquals(1.0001f, 1.0f, 3));
   EXPECT_FALSE(AlmostEquals(1.0001f, 1.0f, 4));
   EXPECT_TRUE(GreaterThan(1.0001f, 1.0f, 4) && LessThanOrEqualTo(1.0001f, 1.0f, 3));
   EXPECT_EQ(ToUpperFirstChar("pipe") + ToUpperFirstChar("7a") + ToUpperFirstChar("") + ToLowerFirstChar("Überlauf"),
             "Pipe7aüberlauf");
-  const std::vector<int> seven{1, 2, 3, 4, 5, 6, 7};
-  const auto batches = Batch(seven, 3);
+  const std::vector<int> numbers{1, 2, 3, 4, 5, 6, 7};
+  const auto batches = Batch(numbers, 3);
   ASSERT_EQ(batches.size(), 3u);
   EXPECT_EQ(batches[2].front(), 7);
   EXPECT_EQ(batches[2].size(), 1u);
@@ -65,42 +66,44 @@ TEST(Helpers, ComparesNumbersAndSplitsLists) {
   EXPECT_EQ(ToJson(Vector2d{1.5, 2, 9}), R"({"x":1.5,"y":2})");
 }
 
-// Also checks the text of calibration data, and the factor of StoredFloatData.
-TEST(Helpers, CalibrationComparisonIgnoresAccuracy) {
-  const GnssDataViewModel data{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
-  EXPECT_EQ(ToText(data), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
-  EXPECT_EQ(data, (GnssDataViewModel{data.Location, 0, 5}));
-  EXPECT_NE(data, (GnssDataViewModel{data.Location, 1, 0.0126}));
-  StoredFloatData percent(100);
-  float received = 0;
-  const auto subscription = percent.ValueChanged.Subscribe([&](float value) { received = value; });
-  percent.SetData(0.5f);
-  EXPECT_EQ(received, 50);
-  EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
+// Also tests the text of GnssDataViewModel, and the factor of StoredFloatData.
+TEST(Helpers, GnssDataComparisonIgnoresAccuracy) {
+  const GnssDataViewModel gnssData{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
+  EXPECT_EQ(ToText(gnssData), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
+  EXPECT_EQ(gnssData, (GnssDataViewModel{gnssData.Location, 0, 5}));
+  EXPECT_NE(gnssData, (GnssDataViewModel{gnssData.Location, 1, 0.0126}));
+  StoredFloatData percentData(100);
+  float notifiedValue = 0;
+  const auto subscription = percentData.ValueChanged.Subscribe([&](float value) { notifiedValue = value; });
+  percentData.SetData(0.5f);
+  EXPECT_EQ(notifiedValue, 50);
+  EXPECT_EQ(percentData.DataWithoutFactor(), 0.5f);
 }
 
 class SceneHelpers : public PlomTest {};
 
+// Also tests HexToColor() and LoadPNG().
 TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
-  const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
-  SymbolsCache cache;
-  cache.AddSymbols({{"red", red}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
-  const TexturePtr first = cache.at("red");
-  EXPECT_EQ(first->Width(), 3);
+  const std::string redImageBase64 = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  SymbolsCache symbolsCache;
+  symbolsCache.AddSymbols({{"red", redImageBase64}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
+  const TexturePtr redTexture = symbolsCache.at("red");
+  EXPECT_EQ(redTexture->Width(), 3);
   EXPECT_EQ(Rig.LogCount("Symbol string is null or empty"), 1);
-  cache.AddSymbols({{"red", red}, {"empty", red}, {"broken", red}, {"no image", red}});
-  EXPECT_EQ(cache.at("red"), first);
-  for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;
-  EXPECT_THROW(cache.at("unknown"), std::out_of_range);
+  symbolsCache.AddSymbols(
+      {{"red", redImageBase64}, {"empty", redImageBase64}, {"broken", redImageBase64}, {"no image", redImageBase64}});
+  EXPECT_EQ(symbolsCache.at("red"), redTexture);
+  for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(symbolsCache.at(key), nullptr) << key;
+  EXPECT_THROW(symbolsCache.at("unknown"), std::out_of_range);
   EXPECT_EQ(HexToColor("#FF000080").A, 128 / 255.0f);
   EXPECT_EQ(HexToColor("Fuchsia"), (Colour{1, 0, 1, 1}));
-  EXPECT_EQ(HexToColor("reddish"), CLEAR);
+  EXPECT_EQ(HexToColor("reddish"), TRANSPARENT);
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "none.png"), nullptr);
   ReplaceFile(Phone.System->Folder / "cut off.png", "\x89PNG");
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
-// Also tests moving objects to the scene's root and to another height.
+// Also tests AddToRoot(), SetYPosition() and the number of children.
 TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   const Ref<SceneObject> root = FindObject("/DynamicObjects");
   const auto object = SceneObject::Create("object");
@@ -116,9 +119,9 @@ TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   EXPECT_EQ(FindDeepChild(*root, "19-1-2"), nullptr);
   EXPECT_EQ(GetObjectBounds(*root).Size(), Vector3(0));
   for (const float x : {-2.0f, 2.0f}) {
-    const auto part = SceneObject::Create("part", tile.Get());
-    part->SetLocalPosition({x, 0, 0});
-    part->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
+    const auto cube = SceneObject::Create("part", tile.Get());
+    cube->SetLocalPosition({x, 0, 0});
+    cube->Add<MeshRenderer>().SetSharedMesh(CubeMesh());
   }
   EXPECT_TRUE(NearlyEqual(GetObjectBounds(*root).Size(), {5, 1, 1}));
   tile->Child(0)->SetActive(false);
@@ -129,27 +132,27 @@ TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
 }
 
 TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
-  const auto camera = SceneObject::Create("eye"), sign = SceneObject::Create("sign"),
-             below = SceneObject::Create("below");
+  const auto camera = SceneObject::Create("eye"), signObject = SceneObject::Create("sign"),
+             objectBelow = SceneObject::Create("below");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   camera->SetPosition({0, 2, 0});
   camera->SetEuler({30, 90, 0});
-  SpawnFacedToCamera(*sign, 0.1f, 0, false);
-  EXPECT_NEAR(glm::distance(sign->Position(), camera->Position()), 1, 1e-5);
-  EXPECT_TRUE(NearlyEqual(sign->Forward(), camera->Forward()));
-  sign->SetPosition({4, 2, 0});
-  EXPECT_TRUE(NearlyEqual(LookAtCamera(*sign, true).Forward(), RIGHT));
-  sign->Add<LinearScale>();
-  below->Add<OcclusionRadius>();
+  SpawnFacedToCamera(*signObject, 0.1f, 0, false);
+  EXPECT_NEAR(glm::distance(signObject->Position(), camera->Position()), 1, 1e-5);
+  EXPECT_TRUE(NearlyEqual(signObject->Forward(), camera->Forward()));
+  signObject->SetPosition({4, 2, 0});
+  EXPECT_TRUE(NearlyEqual(LookAtCamera(*signObject, true).Forward(), RIGHT));
+  signObject->Add<LinearScale>();
+  objectBelow->Add<OcclusionRadius>();
   Rig.RunFrames();
-  EXPECT_TRUE(NearlyEqual(sign->LocalScale(), Vector3(2)));
-  EXPECT_EQ(below->Position(), Vector3(0, -250, 0));
+  EXPECT_TRUE(NearlyEqual(signObject->LocalScale(), Vector3(2)));
+  EXPECT_EQ(objectBelow->Position(), Vector3(0, -250, 0));
 }
 
 TEST_F(SceneHelpers, SettingOneRectangleSideKeepsOthers) {
   auto& rectangle = RectOf(*SceneObject::Create("panel"));
-  rectangle.Stretch(1, 2, 3, 4);
+  rectangle.FillParent(1, 2, 3, 4);
   SetLeft(rectangle, 10);
   SetTop(rectangle, 40);
   EXPECT_EQ(rectangle.OffsetMin(), Vector2(10, 2));

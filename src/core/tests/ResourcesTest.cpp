@@ -13,19 +13,19 @@ namespace {
 const std::filesystem::path RESOURCES = ResourceFolder();
 
 TEST(Configuration, EveryEnvironmentHasAllSettings) {
-  for (const auto& [environment, name] : EnumEntries<Environment>()) {
+  for (const auto& [environment, environmentName] : EnumEntries<Environment>()) {
     const AppSettings settings = AppSettings::CreateInstance(environment);
-    for (const std::string* text :
+    for (const std::string* setting :
          {&settings.BackendServerUrl, &settings.IdentityServerUrl, &settings.RemoteLogServerUrl,
           &settings.LogentriesToken, &settings.ElevationServerUrl, &settings.PlacesServerUrl,
           &settings.GeolocationServerUrl, &settings.CoverageTilesServerUrl, &settings.NetworkTimeHost,
           &settings.DeviceSignInToken, &settings.HelpUrl})
-      EXPECT_FALSE(text->empty() || text->ends_with('/')) << name;
-    EXPECT_GT(settings.AudioRecordingMaxLength, 0) << name;
+      EXPECT_FALSE(setting->empty() || setting->ends_with('/')) << environmentName;
+    EXPECT_GT(settings.AudioRecordingMaxLength, 0) << environmentName;
   }
 }
 
-TEST(Configuration, ReplaceBackendServerAlsoMovesIdentityServer) {
+TEST(Configuration, ReplacingBackendUpdatesIdentityServerUrl) {
   AppSettings settings;
   settings.BackendServerUrl = "http://127.0.0.1:80";
   settings.IdentityServerUrl = "http://127.0.0.1:80/identity";
@@ -46,43 +46,43 @@ Terms ReadTerms(const std::filesystem::path& file) {
   return terms;
 }
 
-std::vector<std::string> Placeholders(const std::string& text) {
+std::vector<std::string> FindPlaceholders(const std::string& text) {
   static const std::regex PLACEHOLDER("\\{[0-9]+");
   std::vector<std::string> placeholders{std::sregex_token_iterator(text.begin(), text.end(), PLACEHOLDER), {}};
   std::sort(placeholders.begin(), placeholders.end());
   return placeholders;
 }
 
-// For each English file, there must be one in every other language, with the same terms and placeholders.
+// Each English file must have a translation into every other language, with the same terms and placeholders.
 TEST(Localisation, EveryLanguageHasAllTerms) {
   int fileCount = 0;
   for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
     if (file.path().stem().extension() != ".en") continue;
     ++fileCount;
     const std::string fileName = file.path().stem().stem().string();
-    const Terms english = ReadTerms(file.path());
-    for (const auto& [language, name] : EnumEntries<Language>()) {
+    const Terms englishTerms = ReadTerms(file.path());
+    for (const auto& [language, languageName] : EnumEntries<Language>()) {
       const auto translatedFile = RESOURCES / "Localisation" / Format("{0}.{1}.json", fileName, LanguageCode(language));
       ASSERT_TRUE(std::filesystem::exists(translatedFile)) << translatedFile;
-      const Terms translation = ReadTerms(translatedFile);
-      EXPECT_EQ(translation.size(), english.size())
+      const Terms translatedTerms = ReadTerms(translatedFile);
+      EXPECT_EQ(translatedTerms.size(), englishTerms.size())
           << translatedFile << " has terms that English lacks, or the other way round";
-      for (const auto& [term, text] : english) {
-        const auto found = translation.find(term);
-        if (found == translation.end() || found->second.empty())
+      for (const auto& [term, text] : englishTerms) {
+        const auto translatedTerm = translatedTerms.find(term);
+        if (translatedTerm == translatedTerms.end() || translatedTerm->second.empty())
           ADD_FAILURE() << translatedFile << " lacks " << term;
         else
-          EXPECT_EQ(Placeholders(found->second), Placeholders(text)) << translatedFile << " " << term;
+          EXPECT_EQ(FindPlaceholders(translatedTerm->second), FindPlaceholders(text)) << translatedFile << " " << term;
       }
     }
   }
   EXPECT_GT(fileCount, 0);
 }
 
-// If a message quotes the name of a button, there must be a text with exactly this name.
-TEST(Localisation, QuotedButtonNamesExist) {
+// If a message quotes the name of a button, exactly this name must exist as a text of its own.
+TEST(Localisation, QuotedButtonNamesExistAsTexts) {
   static const std::regex QUOTED_NAME("(?:“|”|„|«(?:\u00A0)?|「)(.+?)(?:“|”|(?:\u00A0)?»|」)");
-  for (const auto& [language, name] : EnumEntries<Language>()) {
+  for (const auto& [language, languageName] : EnumEntries<Language>()) {
     const std::string fileEnding = Format(".{0}.json", LanguageCode(language));
     std::set<std::string> allTexts;
     for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation"))
@@ -91,36 +91,37 @@ TEST(Localisation, QuotedButtonNamesExist) {
     int quoteCount = 0;
     for (const auto& [term, text] : ReadTerms(RESOURCES / "Localisation" / ("core" + fileEnding)))
       for (std::sregex_iterator quote(text.begin(), text.end(), QUOTED_NAME), end; quote != end; ++quote, ++quoteCount)
-        EXPECT_TRUE(allTexts.contains((*quote)[1])) << name << " " << term << ": " << (*quote)[1];
-    EXPECT_GT(quoteCount, 0) << name;
+        EXPECT_TRUE(allTexts.contains((*quote)[1])) << languageName << " " << term << ": " << (*quote)[1];
+    EXPECT_GT(quoteCount, 0) << languageName;
   }
 }
 
-// If a term is misspelt, the user sees the term instead of its text.
+// Searches the source code for terms. Each term must have an English text, else the user would see the term itself.
 TEST(Localisation, EveryTermInCodeHasText) {
-  Terms english;
-  std::set<std::string> termStarts{"Localise(\""};
+  Terms englishTerms;
+  std::set<std::string> termPrefixes{"Localise(\""};
   for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
     if (file.path().stem().extension() != ".en") continue;
     for (const auto& [term, text] : ReadTerms(file.path())) {
-      EXPECT_TRUE(english.emplace(term, text).second) << "two files have texts for " << term;
-      termStarts.insert('"' + term.substr(0, term.find('/') + 1));
+      EXPECT_TRUE(englishTerms.emplace(term, text).second) << "two files have texts for " << term;
+      termPrefixes.insert('"' + term.substr(0, term.find('/') + 1));
     }
   }
   std::set<std::string> usedTerms;
   for (const auto& file : std::filesystem::recursive_directory_iterator(RESOURCES.parent_path() / "src")) {
     if (file.path().extension() != ".cpp" || file.path().parent_path().filename() == "tests") continue;
-    const std::string code = ReadFile(file.path());
-    for (const std::string& termStart : termStarts)
-      for (auto at = code.find(termStart); at != std::string::npos; at = code.find(termStart, at + 1)) {
-        const auto begin = code.find('"', at) + 1;
-        const std::string term = code.substr(begin, code.find('"', begin) - begin);
-        // Terms that end with "/" or "_" are completed at run time.
+    const std::string sourceCode = ReadFile(file.path());
+    for (const std::string& termPrefix : termPrefixes)
+      for (auto prefixIndex = sourceCode.find(termPrefix); prefixIndex != std::string::npos;
+           prefixIndex = sourceCode.find(termPrefix, prefixIndex + 1)) {
+        const auto termIndex = sourceCode.find('"', prefixIndex) + 1;
+        const std::string term = sourceCode.substr(termIndex, sourceCode.find('"', termIndex) - termIndex);
+        // Skips terms that end with "/" or "_", because the code appends the rest at run time.
         if (!term.ends_with('/') && !term.ends_with('_')) usedTerms.insert(term);
       }
   }
   EXPECT_FALSE(usedTerms.empty());
-  for (const std::string& term : usedTerms) EXPECT_TRUE(english.contains(term)) << term;
+  for (const std::string& term : usedTerms) EXPECT_TRUE(englishTerms.contains(term)) << term;
 }
 
 }  // namespace

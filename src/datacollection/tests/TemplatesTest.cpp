@@ -13,54 +13,55 @@ namespace {
 
 class TemplatesTest : public PlomTest {
  protected:
-  TemplatesTest() { Activate("north"); }
-  void Activate(const std::string& team) {
+  TemplatesTest() { ActivateTeam("north"); }
+  void ActivateTeam(const std::string& teamSlug) {
     CompanyViewModel company;
     company.Slug = "acme";
-    company.TeamSlug = team;
+    company.TeamSlug = teamSlug;
     Session->SetProperty("ActiveCompany", std::make_shared<const CompanyViewModel>(company));
     Session->SetProperty("ActiveCompanyId", company.Id);
-    Session->SetProperty("ActiveTeamSlug", team);
+    Session->SetProperty("ActiveTeamSlug", teamSlug);
   }
-  RecentTemplatesStorage Open() { return {Phone.System->Folder.Path, "recent_templates.json", *Session}; }
-  static TemplatePtr Template(const std::string& name) {
-    auto entry = std::make_shared<PlacemarkCreationTemplateViewModel>();
-    entry->FeatureLayerName = name;
-    entry->Template = std::make_shared<PlacemarkFullDataViewModel>();
-    entry->Template->Geometry = std::make_shared<PointGeometry>(1, 2);
-    return entry;
+  RecentTemplatesStorage OpenStorage() { return {Phone.System->Folder.Path, "recent_templates.json", *Session}; }
+  static TemplatePtr CreateTemplate(const std::string& name) {
+    auto createdTemplate = std::make_shared<PlacemarkCreationTemplateViewModel>();
+    createdTemplate->FeatureLayerName = name;
+    createdTemplate->Template = std::make_shared<PlacemarkFullDataViewModel>();
+    createdTemplate->Template->Geometry = std::make_shared<PointGeometry>(1, 2);
+    return createdTemplate;
   }
-  static std::string Names(const RecentTemplatesStorage& storage) {
+  static std::string TemplateNames(const RecentTemplatesStorage& templatesStorage) {
     std::vector<std::string> names;
-    for (const TemplatePtr& entry : storage.GetDataFromStorage()) names.push_back(entry->FeatureLayerName);
+    for (const TemplatePtr& storedTemplate : templatesStorage.GetDataFromStorage())
+      names.push_back(storedTemplate->FeatureLayerName);
     return Join(names, " ");
   }
 };
 
 TEST_F(TemplatesTest, StoresLastTenTemplatesOfEachTeam) {
-  auto storage = Open();
-  EXPECT_TRUE(storage.IsStorageNullOrEmpty());
-  for (int i = 1; i <= 11; ++i) EXPECT_TRUE(storage.AddToStorage(Template(std::to_string(i))));
-  EXPECT_FALSE(storage.AddToStorage(Template("3")));
-  EXPECT_FALSE(storage.AddToStorage(nullptr));
-  Activate("south");
-  storage.AddToStorage(Template("a"));
-  const auto reopenedStorage = Open();
-  EXPECT_EQ(Names(reopenedStorage), "a");
-  Activate("north");
-  EXPECT_EQ(Names(reopenedStorage), "11 10 9 8 7 6 5 4 3 2");
+  auto templatesStorage = OpenStorage();
+  EXPECT_TRUE(templatesStorage.IsStorageNullOrEmpty());
+  for (int i = 1; i <= 11; ++i) EXPECT_TRUE(templatesStorage.AddToStorage(CreateTemplate(std::to_string(i))));
+  EXPECT_FALSE(templatesStorage.AddToStorage(CreateTemplate("3")));
+  EXPECT_FALSE(templatesStorage.AddToStorage(nullptr));
+  ActivateTeam("south");
+  templatesStorage.AddToStorage(CreateTemplate("a"));
+  const auto reopenedStorage = OpenStorage();
+  EXPECT_EQ(TemplateNames(reopenedStorage), "a");
+  ActivateTeam("north");
+  EXPECT_EQ(TemplateNames(reopenedStorage), "11 10 9 8 7 6 5 4 3 2");
   EXPECT_EQ(dynamic_cast<PointGeometry&>(*reopenedStorage.GetDataFromStorage()[0]->Template->Geometry).Longitude, 2);
 }
 
-TEST_F(TemplatesTest, HandlesInvalidAndUnwritableFile) {
-  const auto file = Phone.System->Folder / "recent_templates.json";
-  ReplaceFile(file, "{\"acme_north\": [{");
-  auto storage = Open();
-  EXPECT_TRUE(storage.IsStorageNullOrEmpty());
-  EXPECT_EQ(ReadFile(file.string() + ".broken"), "{\"acme_north\": [{");
-  std::filesystem::create_directory(file);  // so that writing the file fails
-  EXPECT_TRUE(storage.AddToStorage(Template("a")));
-  EXPECT_EQ(Names(storage), "a");
+TEST_F(TemplatesTest, ToleratesInvalidAndUnwritableFile) {
+  const auto storageFile = Phone.System->Folder / "recent_templates.json";
+  ReplaceFile(storageFile, "{\"acme_north\": [{");
+  auto templatesStorage = OpenStorage();
+  EXPECT_TRUE(templatesStorage.IsStorageNullOrEmpty());
+  EXPECT_EQ(ReadFile(storageFile.string() + ".broken"), "{\"acme_north\": [{");
+  std::filesystem::create_directory(storageFile);  // so that writing the file fails
+  EXPECT_TRUE(templatesStorage.AddToStorage(CreateTemplate("a")));
+  EXPECT_EQ(TemplateNames(templatesStorage), "a");
 }
 
 TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
@@ -69,32 +70,33 @@ TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
   Session->SetProperty("IdentityData", Run(IdentityApiClient(server.Url(), SessionProperties())
                                                .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
                                            .Result());
-  auto& cache = Owner->Object().Add<TemplatesCacheProvider>();
-  SceneObject& menu = *SceneObject::Create("Menu");
-  auto& button = AddButton(menu, "New", "");
-  auto& status = menu.Add<DataCollectionStatusSpectator>();
-  status.DataCollectionButton = &button.Object();
-  status.Initialize(&*Session, &cache);
+  auto& templatesCache = RoutineHost->Object().Add<TemplatesCacheProvider>();
+  SceneObject& menuObject = *SceneObject::Create("Menu");
+  auto& newObjectButton = AddButton(menuObject, "New", "");
+  auto& statusSpectator = menuObject.Add<DataCollectionStatusSpectator>();
+  statusSpectator.DataCollectionButton = &newObjectButton.Object();
+  statusSpectator.Initialize(&*Session, &templatesCache);
 
-  server.Fail({.Path = "placemarktemplates", .Status = 500, .Times = 1});
-  status.UpdateStatus();
+  server.AddFault({.Path = "placemarktemplates", .Status = 500, .Times = 1});
+  statusSpectator.UpdateStatus();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("request failed") > 0; }));
   Rig.RunFrames(3);
-  EXPECT_FALSE(button.IsInteractable());
+  EXPECT_FALSE(newObjectButton.IsInteractable());
 
-  const auto stoppedLoad = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
-  const Task<TemplatesCacheProvider::Templates> firstLoad(cache.GetTemplatesForCompany("acme", "north"));
-  RunCoroutine(firstLoad, *Owner);
+  const auto stoppedLoad =
+      RunCoroutine(AsTask(templatesCache.GetTemplatesForCompany("acme", "north")), menuObject.Add<Host>());
+  const Task<TemplatesCacheProvider::Templates> firstLoadTask(templatesCache.GetTemplatesForCompany("acme", "north"));
+  RunCoroutine(firstLoadTask, *RoutineHost);
   RoutineHandle(stoppedLoad).Stop();  // after this, the next request can start
-  status.UpdateStatus();
-  ASSERT_TRUE(Rig.RunUntil([&] { return firstLoad.IsCompleted() && button.IsInteractable(); }));
-  EXPECT_GT(firstLoad.Result().size(), 10u);
-  constexpr std::size_t expectedRequests = 4;  // sign-in, failed load, stopped load, first load
-  ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == expectedRequests; }));
-  EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), firstLoad.Result());
-  EXPECT_FALSE(cache.IsTemplatesLoaded("acme", "south"));
-  EXPECT_TRUE(Run(cache.GetTemplatesForCompany("acme", "")).Result().empty());
-  EXPECT_EQ(server.Requests().size(), expectedRequests);
+  statusSpectator.UpdateStatus();
+  ASSERT_TRUE(Rig.RunUntil([&] { return firstLoadTask.IsCompleted() && newObjectButton.IsInteractable(); }));
+  EXPECT_GT(firstLoadTask.Result().size(), 10u);
+  constexpr std::size_t expectedRequestCount = 4;  // sign-in, failed load, stopped load, first load
+  ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == expectedRequestCount; }));
+  EXPECT_EQ(Run(templatesCache.GetTemplatesForCompany("acme", "north")).Result(), firstLoadTask.Result());
+  EXPECT_FALSE(templatesCache.IsTemplatesLoaded("acme", "south"));
+  EXPECT_TRUE(Run(templatesCache.GetTemplatesForCompany("acme", "")).Result().empty());
+  EXPECT_EQ(server.Requests().size(), expectedRequestCount);
   StopHttp();
 }
 

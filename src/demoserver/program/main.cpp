@@ -27,23 +27,23 @@ constexpr const char* USAGE =
     "  curl ADDRESS/demo/requests\n";
 constexpr int DEFAULT_PORT = 8080;
 
-plom::DemoServer::Options Read(int count, char** arguments) {
+plom::DemoServer::Options ReadOptions(int argumentCount, char** arguments) {
   plom::DemoServer::Options options{.Port = DEFAULT_PORT};
-  for (int i = 1; i < count; i += 2) {
-    const std::string name = arguments[i];
-    if (i + 1 == count) throw std::invalid_argument(name + " needs a value.");
-    const std::string value = arguments[i + 1];
-    if (name == "--port") {
-      const auto port = plom::ParseInteger(value);
+  for (int i = 1; i < argumentCount; i += 2) {
+    const std::string optionName = arguments[i];
+    if (i + 1 == argumentCount) throw std::invalid_argument(optionName + " needs a value.");
+    const std::string optionValue = arguments[i + 1];
+    if (optionName == "--port") {
+      const auto port = plom::ParseInteger(optionValue);
       if (!port || *port < 0 || *port > 65535)
-        throw std::invalid_argument("--port is a number from 0 to 65535, not " + value + ".");
+        throw std::invalid_argument("--port is a number from 0 to 65535, not " + optionValue + ".");
       options.Port = static_cast<int>(*port);
-    } else if (name == "--record") {
-      options.Record = value;
-    } else if (name == "--site") {
-      options.Site = value;
+    } else if (optionName == "--record") {
+      options.RequestLogPath = optionValue;
+    } else if (optionName == "--site") {
+      options.SitePath = optionValue;
     } else {
-      throw std::invalid_argument("There is no option " + name + ".");
+      throw std::invalid_argument("There is no option " + optionName + ".");
     }
   }
   return options;
@@ -51,8 +51,8 @@ plom::DemoServer::Options Read(int count, char** arguments) {
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  if (count == 2 && std::string_view(arguments[1]) == "--help") return std::fputs(USAGE, stdout), 0;
+int main(int argumentCount, char** arguments) {
+  if (argumentCount == 2 && std::string_view(arguments[1]) == "--help") return std::fputs(USAGE, stdout), 0;
   try {
     // Blocks the signals before any thread starts, so that only sigwait receives them.
     sigset_t stopSignals;
@@ -61,11 +61,11 @@ int main(int count, char** arguments) {
     sigaddset(&stopSignals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
-    const plom::DemoServer server(Read(count, arguments));
+    const plom::DemoServer server(ReadOptions(argumentCount, arguments));
     std::puts(server.Url().c_str());
     std::fflush(stdout);
-    int signal = 0;
-    sigwait(&stopSignals, &signal);
+    int receivedSignal = 0;
+    sigwait(&stopSignals, &receivedSignal);
     return 0;
   } catch (const std::invalid_argument& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);

@@ -22,10 +22,10 @@ struct nmeaSATINFO {
 };
 
 struct nmeaINFO {
-  int smask = 0;  // which sentences have filled the record
+  int smask = 0;  // bit mask of the NMEA sentences that have filled the record
   nmeaTIME utc;
-  int sig = 0;          // quality of the fix, as in GGA
-  int fix = 1;          // mode of the fix, as in GSA
+  int sig = 0;          // quality of the fix, as in the NMEA sentence GGA
+  int fix = 1;          // mode of the fix, as in the NMEA sentence GSA
   double dgps_age = 0;  // seconds
   int dgps_sid = 0;
   double geoidal_sep = 0;  // metres
@@ -34,10 +34,13 @@ struct nmeaINFO {
   double lat = 0, lon = 0;                // degrees × 100 + minutes, negative in the south and west
   double elv = 0;                         // metres above mean sea level
   double speed = 0;                       // km/h
-  double direction = 0, declination = 0;  // true and magnetic track, degrees
-  double RMS = 0, dev_lat = 0, dev_lon = 0, dev_elv = 0, dev_xy = 0, dev_xyz = 0;  // metres
+  double direction = 0, declination = 0;  // direction of movement in degrees from true and from magnetic north
+  // Metres: the RMS of the pseudorange residuals, and the estimated errors of the position.
+  double RMS = 0, dev_lat = 0, dev_lon = 0, dev_elv = 0, dev_xy = 0, dev_xyz = 0;
   nmeaSATINFO GPSsatinfo, GLONASSsatinfo, GALILEOsatinfo, BEIDOUsatinfo, QZSSsatinfo;
-  // Measurements of a laser rangefinder: horizontal vector, height and missing line. Each value has a unit.
+  // Measurements of a laser rangefinder: HV is the horizontal vector to the target, HT the height, and ML the missing
+  // line, which connects two targets. HD is a horizontal distance, AZ an azimuth, INC an inclination, and SD a slope
+  // distance.
   double PLTIT_HV_HDvalue = 0;
   char PLTIT_HV_HDvalueUnits = 0;
   double PLTIT_HV_AZvalue = 0;
@@ -69,9 +72,10 @@ class IExternalAccessory {
  public:
   using OnError = std::function<void(const std::string& error)>;
   virtual ~IExternalAccessory() = default;
+  // Searches for receivers. Calls onDevice once for each of them.
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                    std::function<void(const std::string& id, const std::string& name)> onDevice,
-                                   OnError onError) = 0;  // onDevice is called once for each device
+                                   OnError onError) = 0;
   virtual void StartListenDeviceAsync(
       const std::string& deviceId, std::function<void(const std::string& name, const std::string& address)> onConnected,
       OnError onError, std::function<void(const nmeaINFO& info)> onData) = 0;

@@ -14,7 +14,8 @@ namespace plom {
 enum class LocationServiceStatus { Stopped, Initializing, Running, Failed };
 PLOM_DESCRIBE_ENUM(LocationServiceStatus, Stopped, Initializing, Running, Failed)
 
-// Degrees and metres. The altitude is above the ellipsoid. All values are 0 before the first position.
+// A position in degrees, with altitude and accuracies in metres. The altitude is above the ellipsoid. All values are 0
+// before the first position.
 struct LocationReading {
   double Latitude = 0;
   double Longitude = 0;
@@ -23,7 +24,7 @@ struct LocationReading {
   float VerticalAccuracy = 0;
 };
 
-// The phone's location service. The whole application shares it: Stop() also ends the positions for all other code.
+// The phone's location service, which the whole application shares: after Stop(), no code receives new positions.
 class ILocationService {
  public:
   virtual ~ILocationService() = default;
@@ -38,27 +39,27 @@ class ICompass {
   virtual ~ICompass() = default;
   virtual bool IsEnabled() const = 0;
   virtual void SetEnabled(bool isEnabled) = 0;
-  // Returns degrees clockwise from north. This is the direction in which the camera looks, not that of the phone's
-  // upper edge: in landscape, they differ by 90°. Needs the location service.
+  // Returns the direction in which the camera looks, in degrees clockwise from north. In landscape, this differs by 90°
+  // from the direction of the phone's upper edge. Needs the location service.
   virtual float TrueHeading() const = 0;
 };
 
-// A position from the phone's location manager. Another application may have added data to it.
+// A position from the phone's location manager. Another application may have added data to the position.
 struct PlatformLocation {
   double Latitude = 0;
   double Longitude = 0;
   double Altitude = 0;  // metres above the ellipsoid
   float Accuracy = 0;   // metres
   float VerticalAccuracyMeters = 0;
-  // Data from another application, in the order of the keys.
+  // Keys and values that another application has added, in the order in which the phone reports them.
   std::optional<std::vector<std::pair<std::string, std::string>>> Extras;
-  std::optional<double> AgeSeconds;  // from the phone's uptime clock. Empty if the phone does not report it
+  std::optional<double> AgeSeconds;  // measured by the phone's uptime clock. Empty if the phone does not report it
 };
 
 class ILocationManager {
  public:
   virtual ~ILocationManager() = default;
-  // Returns std::nullopt before the first position. Throws if the phone cannot provide one of the position's values.
+  // Returns std::nullopt before the first position. Throws if the phone fails to report one of the values.
   virtual std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const = 0;
 };
 

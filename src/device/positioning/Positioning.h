@@ -18,7 +18,7 @@ struct Positioning {
   std::shared_ptr<ICompass> Compass;
   std::shared_ptr<ILocationManager> LocationManager;
   std::shared_ptr<IBluetoothSerial> Bluetooth;
-  std::shared_ptr<IGnssDirectBridge> DirectBridge;
+  std::shared_ptr<IGnssDirectBridge> GnssDirectBridge;
   std::shared_ptr<IExternalAccessory> Accessory;
 };
 

@@ -6,10 +6,10 @@
 
 namespace plom {
 
-// Serial connections over Bluetooth. The plug-in sends its responses on the main thread to the scene object named
-// "BluetoothLEReceiver". They are texts whose parts are separated by "~".
+// Plug-in for serial connections over Bluetooth. Its responses are texts whose parts are separated by "~". The plug-in
+// sends them on the main thread to the scene object "BluetoothLEReceiver".
 //
-// On Android, the plug-in is a Java object. The static method getInstance() of its class returns it. Its methods, in
+// On Android, the plug-in is a Java object, which the static method getInstance() of its class returns. Its methods, in
 // the same order as below, are androidBluetoothInitialize(asCentral, asPeripheral), androidBluetoothDeInitialize(),
 // androidBluetoothPairedDevices(), connectToDevice(address), disconnectDevice() and androidBluetoothLog(text).
 class IBluetoothSerial {
@@ -30,9 +30,11 @@ class IBluetoothMessageReceiver {
   virtual void OnBluetoothMessage(const std::string& message) = 0;
 };
 
-// Receives the responses of the direct plug-in, on threads of the plug-in. On Android, a Java object calls it. That
-// object implements com.plomplugins.gnssdirectprovider.GnssDirectProviderJavaProxy, whose methods start with a
-// lower-case letter: onGnssDevicesSuccess, onGnssDevicesError, onStartListenDeviceSuccess, onStartListenDeviceError and
+// Receives the responses of IGnssDirectBridge, on threads of that plug-in.
+//
+// On Android, a Java object calls these methods. It implements
+// com.plomplugins.gnssdirectprovider.GnssDirectProviderJavaProxy, whose methods start with a lower-case letter:
+// onGnssDevicesSuccess, onGnssDevicesError, onStartListenDeviceSuccess, onStartListenDeviceError and
 // onDataReceivedCallback.
 class IGnssDirectProviderProxy {
  public:
@@ -41,7 +43,7 @@ class IGnssDirectProviderProxy {
   virtual void OnGnssDevicesError(const std::string& error) = 0;
   virtual void OnStartListenDeviceSuccess(const std::string& name, const std::string& address) = 0;
   virtual void OnStartListenDeviceError(const std::string& error) = 0;
-  virtual void OnDataReceivedCallback(const std::string& solution) = 0;  // JSON
+  virtual void OnDataReceivedCallback(const std::string& solution) = 0;  // a position with its accuracy, as JSON
 };
 
 // A plug-in for high-precision receivers that compute their positions themselves. Its methods return at once, and throw
@@ -52,7 +54,7 @@ class IGnssDirectBridge {
  public:
   virtual ~IGnssDirectBridge() = default;
   virtual void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) = 0;  // call it once, before all others
-  virtual std::string TestMapping() = 0;                                         // returns an example of a solution
+  virtual std::string TestMapping() = 0;  // returns an example of the JSON for OnDataReceivedCallback()
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern) = 0;
   virtual void StartListenDeviceAsync(const std::string& deviceId) = 0;
   virtual void StopListenDevice() = 0;

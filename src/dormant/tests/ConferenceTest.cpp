@@ -5,7 +5,7 @@
 
 namespace plom {
 
-TEST(ConferenceTest, TextContainsTheWholeState) {
+TEST(ConferenceTest, LogTextDescribesConference) {
   ConferenceStateDto state{.ConferenceName = "Site",
                            .EnabledMapOptions = {MapLayerDto::Placemarks, MapLayerDto::Landscape}};
   state.Participants = {{.Id = "1", .Name = "Ann", .Azimuth = 90}, {.Id = "2", .Name = "Bob"}};

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-struct Loader : Component, ILoaderController {
+struct FakeLoader : Component, ILoaderController {
   int OpenCount = 0, ShowCount = 0;
   void ShowLoader() override { ++OpenCount, ++ShowCount; }
   void HideLoader() override { --OpenCount; }
@@ -14,10 +14,11 @@ struct Loader : Component, ILoaderController {
 
 // A detector that raises its event one second after its routine has ended.
 struct LateDetector : Component, ILocationDetector {
-  std::optional<DetectedLocation> Result;
+  std::optional<DetectedLocation> FoundLocation;
   Routine StartDetection(std::string) override {
     StartTimer("Answer", 1, [this] {
-      Result ? OnLocationDetected.Invoke(*Result) : OnDetectionFailure.Invoke(ErrorReason("nothing here"));
+      FoundLocation ? OnLocationDetected.Invoke(*FoundLocation)
+                    : OnDetectionFailure.Invoke(ErrorReason("nothing here"));
     });
     co_return;
   }
@@ -26,7 +27,7 @@ struct LateDetector : Component, ILocationDetector {
 class StartLocationTest : public WalkTest {
  protected:
   // Returns latitude and accuracy, such as "51.5 ±3", or the reason of a failure.
-  std::string Detect(ILocationDetector& detector) {
+  std::string RunDetection(ILocationDetector& detector) {
     std::string outcome;
     const auto locationSubscription = detector.OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
       outcome += Format("{0} ±{1}", location.Coordinate.Latitude, location.Accuracy.value_or(-1));
@@ -34,58 +35,58 @@ class StartLocationTest : public WalkTest {
     const auto failureSubscription =
         detector.OnDetectionFailure.Subscribe([&](const ErrorReason& reason) { outcome += reason.ErrorMessage; });
     Run(detector.StartDetection("acme"));
-    EXPECT_EQ(Overlay->OpenCount, 0);
+    EXPECT_EQ(Loader->OpenCount, 0);
     return outcome;
   }
-  const Ref<Loader> Overlay = &Owner->Object().Add<Loader>();
+  const Ref<FakeLoader> Loader = &RoutineHost->Object().Add<FakeLoader>();
 };
 
-TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
-  const auto first = std::shared_ptr<LateDetector>(&Owner->Object().Add<LateDetector>(), [](auto*) {});
-  struct Default : ILocationDetector {
+TEST_F(StartLocationTest, UsesDefaultLocationIfFixIsInaccurate) {
+  const auto gnssDetector = std::shared_ptr<LateDetector>(&RoutineHost->Object().Add<LateDetector>(), [](auto*) {});
+  struct DefaultDetector : ILocationDetector {
     Routine StartDetection(std::string) override {
       OnLocationDetected.Invoke({GeoCoordinate(40, 0), 18, 190});
       co_return;
     }
   };
-  CombinedLocationDetector detector(first, std::make_shared<Default>());
-  const auto locationWith = [](std::optional<double> accuracy) {
+  CombinedLocationDetector combinedDetector(gnssDetector, std::make_shared<DefaultDetector>());
+  const auto locationWithAccuracy = [](std::optional<double> accuracy) {
     return DetectedLocation{GeoCoordinate(51.5, 0), 18, accuracy};
   };
-  for (const auto& [result, outcome] : std::vector<std::pair<std::optional<DetectedLocation>, const char*>>{
-           {locationWith(200), "51.5 ±200"},
-           {locationWith(200.5), "40 ±190"},
-           {locationWith(3), "51.5 ±3"},
-           {{}, "40 ±190"},  // must not use the position of the case above
-           {locationWith({}), "40 ±190"}}) {
-    first->Result = result;
-    EXPECT_EQ(Detect(detector), outcome);
+  for (const auto& [gnssResult, expectedOutcome] : std::vector<std::pair<std::optional<DetectedLocation>, const char*>>{
+           {locationWithAccuracy(200), "51.5 ±200"},
+           {locationWithAccuracy(200.5), "40 ±190"},
+           {locationWithAccuracy(3), "51.5 ±3"},
+           {{}, "40 ±190"},  // no fix: the fix of the previous case must not be used
+           {locationWithAccuracy({}), "40 ±190"}}) {
+    gnssDetector->FoundLocation = gnssResult;
+    EXPECT_EQ(RunDetection(combinedDetector), expectedOutcome);
   }
 }
 
-TEST_F(StartLocationTest, EachDetectorReportsItsResult) {
-  GnssLocationDetector byFix(&*Overlay);
-  EXPECT_EQ(Detect(byFix), "Gnss data isn't valid");
+TEST_F(StartLocationTest, DetectorsReportPositionOrFailure) {
+  GnssLocationDetector gnssDetector(&*Loader);
+  EXPECT_EQ(RunDetection(gnssDetector), "Gnss data isn't valid");
   Gnss->Fix = Receiver::FixAt({51.5, 0.5}, CurrentClock().UtcNow(), 8);
-  EXPECT_EQ(Detect(byFix), "51.5 ±8");
+  EXPECT_EQ(RunDetection(gnssDetector), "51.5 ±8");
   Gnss->Fix.MetaInfo.IsTrusted = false;
-  EXPECT_EQ(Detect(byFix), Format("51.5 ±{0}", double(GnssMetaInfo::HORIZONTAL_ACCURACY_STUB)));
-  WiFiLocationDetector byWiFi(&*Overlay);
-  EXPECT_EQ(Detect(byWiFi), "No points found");
+  EXPECT_EQ(RunDetection(gnssDetector), Format("51.5 ±{0}", double(GnssMetaInfo::HORIZONTAL_ACCURACY_STUB)));
+  WiFiLocationDetector wiFiDetector(&*Loader);
+  EXPECT_EQ(RunDetection(wiFiDetector), "No points found");
   EXPECT_EQ(DefaultLocationDetector::GetAccuracyFromZoom(18), 190);
   EXPECT_EQ(DefaultLocationDetector::GetAccuracyFromZoom(17), 381);
-  EXPECT_EQ(Overlay->ShowCount, 4);
+  EXPECT_EQ(Loader->ShowCount, 4);
 }
 
 using DefaultLocationTest = WithOrganisation<StartLocationTest>;
 
-TEST_F(DefaultLocationTest, IsWhereTheCompanyMapOpens) {
-  DefaultLocationDetector detector(&*Overlay);
-  EXPECT_EQ(Detect(detector),
+TEST_F(DefaultLocationTest, FindsPositionWhereCompanyMapOpens) {
+  DefaultLocationDetector detector(&*Loader);
+  EXPECT_EQ(RunDetection(detector),
             Format("{0} ±{1}", Site.Latitude, DefaultLocationDetector::GetAccuracyFromZoom(Company->DefaultZoom)));
-  Server.Fail({.Path = "acme", .Status = 500});
-  const std::string failure = Detect(detector);
-  EXPECT_FALSE(failure.empty() || failure.find("±") != std::string::npos) << failure;
+  Server.AddFault({.Path = "acme", .Status = 500});
+  const std::string failureText = RunDetection(detector);
+  EXPECT_FALSE(failureText.empty() || failureText.find("±") != std::string::npos) << failureText;
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 //     co_return call->Response().Body;
 //   }
 //
-// Calling the function starts the coroutine, and returns at its first co_await. The coroutine continues even if the
-// caller drops the Async object. A routine can yield an Async object to wait for its end.
+// Calling the function runs the coroutine until it has to wait for the first time. The coroutine continues even if the
+// caller drops the Async object. A routine can yield an Async object to wait for the end of the coroutine.
 #pragma once
 
 #include <coroutine>
@@ -32,49 +32,50 @@ template <class T = Nothing>
 class Async {
  public:
   struct promise_type {
-    promise_type() = default;  // without this constructor, the coroutine's arguments would initialise the members
-    std::shared_ptr<Job<T>> Outcome = std::make_shared<Job<T>>();
+    promise_type() = default;  // without this constructor, the coroutine's arguments would initialise ResultJob
+    std::shared_ptr<Job<T>> ResultJob = std::make_shared<Job<T>>();
 
-    Async get_return_object() { return Async(Outcome); }
+    Async get_return_object() { return Async(ResultJob); }
     std::suspend_never initial_suspend() noexcept { return {}; }
     std::suspend_never final_suspend() noexcept { return {}; }
-    void unhandled_exception() { Outcome->Fail(std::current_exception()); }
-    void return_value(T value) { Outcome->Complete(std::move(value)); }
+    void unhandled_exception() { ResultJob->Fail(std::current_exception()); }
+    void return_value(T value) { ResultJob->Complete(std::move(value)); }
   };
 
-  bool IsDone() const { return _job->IsDone(); }
-  // The result, or the exception that ended the coroutine. Throws std::logic_error before it is done.
-  const T& Result() const { return _job->Result(); }
+  bool IsDone() const { return _resultJob->IsDone(); }
+  // Returns the result or rethrows the coroutine's exception. Throws std::logic_error while IsDone() is false.
+  const T& Result() const { return _resultJob->Result(); }
 
-  operator std::shared_ptr<AsyncOperation>() const { return _job; }
+  operator std::shared_ptr<AsyncOperation>() const { return _resultJob; }
 
   auto operator co_await() const {
     struct Awaiter {
-      std::shared_ptr<Job<T>> Outcome;
-      bool await_ready() const { return Outcome->IsDone(); }
-      void await_suspend(std::coroutine_handle<> waiting) const {
-        PostToMainThreadWhen([outcome = Outcome] { return outcome->IsDone(); }, [waiting] { waiting.resume(); });
+      std::shared_ptr<Job<T>> ResultJob;
+      bool await_ready() const { return ResultJob->IsDone(); }
+      void await_suspend(std::coroutine_handle<> waitingCoroutine) const {
+        PostToMainThreadWhen([job = ResultJob] { return job->IsDone(); },
+                             [waitingCoroutine] { waitingCoroutine.resume(); });
       }
-      T await_resume() const { return Outcome->Result(); }
+      T await_resume() const { return ResultJob->Result(); }
     };
-    return Awaiter{_job};
+    return Awaiter{_resultJob};
   }
 
  private:
-  explicit Async(std::shared_ptr<Job<T>> job) : _job(std::move(job)) {}
-  std::shared_ptr<Job<T>> _job;
+  explicit Async(std::shared_ptr<Job<T>> job) : _resultJob(std::move(job)) {}
+  std::shared_ptr<Job<T>> _resultJob;
 };
 
-// co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws what the
-// condition throws, and OperationCancelled if it is stopped before the condition is true.
+// co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws the
+// condition's exceptions, and OperationCancelled if a stop is requested before the condition is true.
 struct When {
   std::function<bool()> Condition;
   std::stop_token Stop;
 
   bool await_ready() const { return false; }
-  void await_suspend(std::coroutine_handle<> waiting) const {
+  void await_suspend(std::coroutine_handle<> waitingCoroutine) const {
     PostToMainThreadWhen([condition = Condition, stop = Stop] { return stop.stop_requested() || condition(); },
-                         [waiting] { waiting.resume(); });
+                         [waitingCoroutine] { waitingCoroutine.resume(); });
   }
   void await_resume() const {
     if (!Condition() && Stop.stop_requested()) throw OperationCancelled();

@@ -18,10 +18,10 @@ class SystemClock : public Clock {
   bool SleepUntil(double monotonicSeconds, std::stop_token stop) override {
     std::mutex mutex;
     std::unique_lock lock(mutex);
-    std::condition_variable_any wake;
-    const auto until = _startTime + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
-                                        std::chrono::duration<double>(monotonicSeconds));
-    wake.wait_until(lock, stop, until, [] { return false; });
+    std::condition_variable_any wakeCondition;
+    const auto wakeTime = _startTime + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
+                                           std::chrono::duration<double>(monotonicSeconds));
+    wakeCondition.wait_until(lock, stop, wakeTime, [] { return false; });
     return !stop.stop_requested();
   }
   std::shared_ptr<void> PauseWhileBusy() override { return nullptr; }
@@ -34,7 +34,7 @@ struct Clocks {
   std::mutex Mutex;
   std::shared_ptr<Clock> System = std::make_shared<SystemClock>();
   std::shared_ptr<Clock> Current = System;
-  std::vector<std::shared_ptr<Clock>> Replaced;  // former clocks, which other threads may still use
+  std::vector<std::shared_ptr<Clock>> FormerClocks;  // other threads may still use them
 };
 
 Clocks& GlobalClocks() {
@@ -45,10 +45,10 @@ Clocks& GlobalClocks() {
 }  // namespace
 
 void Clock::BeginFrame() {
-  constexpr double MAX_DELTA = 1.0 / 3;
+  constexpr double MAX_FRAME_SECONDS = 1.0 / 3;
   const double now = MonotonicSeconds();
-  _frameDelta = std::exchange(_hadFirstFrame, true) ? std::min(now - _frameSeconds, MAX_DELTA) : 0;
-  _frameSeconds = now;
+  _frameDelta = std::exchange(_hadFirstFrame, true) ? std::min(now - _frameStartedAt, MAX_FRAME_SECONDS) : 0;
+  _frameStartedAt = now;
 }
 
 Clock& CurrentClock() {
@@ -59,73 +59,78 @@ Clock& CurrentClock() {
 void SetCurrentClock(std::shared_ptr<Clock> clock) {
   Clocks& clocks = GlobalClocks();
   const std::lock_guard lock(clocks.Mutex);
-  clocks.Replaced.push_back(clocks.Current);
+  clocks.FormerClocks.push_back(clocks.Current);
   clocks.Current = clock ? std::move(clock) : clocks.System;
 }
 
 struct VirtualClock::State {
   std::mutex Mutex;
-  std::condition_variable_any Changed;
-  UtcTime Start;
+  std::condition_variable_any StateChangedCondition;
+  UtcTime StartTime;
   double MaxPauseSeconds = 0;
-  double Seconds = 0;
-  // A pause ends after MaxPauseSeconds of real time. Between two calls of IsPaused(), at most this many seconds count,
-  // because jobs make little progress on a busy machine.
-  static constexpr double MAX_COUNTED_SECONDS = 0.03;
-  double CountedSeconds = 0;
-  std::chrono::steady_clock::time_point CountedAt = std::chrono::steady_clock::now();
-  std::multiset<double> PauseEnds;  // values of CountedSeconds at which the pauses end
+  double ElapsedSeconds = 0;
+  // PauseTimerSeconds measures real time, to end each pause after MaxPauseSeconds. Each call of IsPaused() adds the
+  // time since the previous call, but at most MAX_TIMER_STEP_SECONDS. The calls are rare on a busy machine, so the
+  // timer runs slower there, just like the jobs.
+  static constexpr double MAX_TIMER_STEP_SECONDS = 0.03;
+  double PauseTimerSeconds = 0;
+  std::chrono::steady_clock::time_point PauseTimerUpdatedAt = std::chrono::steady_clock::now();
+  std::multiset<double> PauseEndTimes;  // values of PauseTimerSeconds at which the pauses end
 
   bool IsPaused() {
     const auto now = std::chrono::steady_clock::now();
-    CountedSeconds += std::min(std::chrono::duration<double>(now - CountedAt).count(), MAX_COUNTED_SECONDS);
-    CountedAt = now;
-    PauseEnds.erase(PauseEnds.begin(), PauseEnds.upper_bound(CountedSeconds));
-    return !PauseEnds.empty();
+    PauseTimerSeconds +=
+        std::min(std::chrono::duration<double>(now - PauseTimerUpdatedAt).count(), MAX_TIMER_STEP_SECONDS);
+    PauseTimerUpdatedAt = now;
+    PauseEndTimes.erase(PauseEndTimes.begin(), PauseEndTimes.upper_bound(PauseTimerSeconds));
+    return !PauseEndTimes.empty();
   }
 };
 
 VirtualClock::VirtualClock(UtcTime start, double maxClockPauseSeconds) : _state(std::make_shared<State>()) {
-  _state->Start = start;
+  _state->StartTime = start;
   _state->MaxPauseSeconds = maxClockPauseSeconds;
 }
 
 double VirtualClock::Advance(double seconds) {
-  constexpr auto MAX_WAIT = std::chrono::milliseconds(1);
+  constexpr auto MAX_PAUSE_WAIT = std::chrono::milliseconds(1);
   std::unique_lock lock(_state->Mutex);
-  if (_state->IsPaused()) _state->Changed.wait_for(lock, MAX_WAIT, [&] { return !_state->IsPaused(); });
+  if (_state->IsPaused())
+    _state->StateChangedCondition.wait_for(lock, MAX_PAUSE_WAIT, [&] { return !_state->IsPaused(); });
   if (_state->IsPaused()) return 0;
-  _state->Seconds += seconds;
-  _state->Changed.notify_all();
+  _state->ElapsedSeconds += seconds;
+  _state->StateChangedCondition.notify_all();
   return seconds;
 }
 
 UtcTime VirtualClock::UtcNow() const {
   const std::lock_guard lock(_state->Mutex);
-  return AddSeconds(_state->Start, _state->Seconds);
+  return AddSeconds(_state->StartTime, _state->ElapsedSeconds);
 }
 
 double VirtualClock::MonotonicSeconds() const {
   const std::lock_guard lock(_state->Mutex);
-  return _state->Seconds;
+  return _state->ElapsedSeconds;
 }
 
 bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
   const auto state = _state;
   std::unique_lock lock(state->Mutex);
-  return state->Changed.wait(lock, stop, [&] { return state->Seconds >= monotonicSeconds; }) && !stop.stop_requested();
+  return state->StateChangedCondition.wait(lock, stop, [&] { return state->ElapsedSeconds >= monotonicSeconds; }) &&
+         !stop.stop_requested();
 }
 
 std::shared_ptr<void> VirtualClock::PauseWhileBusy() {
   const std::lock_guard lock(_state->Mutex);
   if (_state->MaxPauseSeconds <= 0) return nullptr;
-  const double until = _state->CountedSeconds + _state->MaxPauseSeconds;
-  _state->PauseEnds.insert(until);
-  return {nullptr, [state = _state, until](void*) {
+  const double pauseEndTime = _state->PauseTimerSeconds + _state->MaxPauseSeconds;
+  _state->PauseEndTimes.insert(pauseEndTime);
+  return {nullptr, [state = _state, pauseEndTime](void*) {
             const std::lock_guard pauseLock(state->Mutex);
-            if (const auto pauseEnd = state->PauseEnds.find(until); pauseEnd != state->PauseEnds.end())
-              state->PauseEnds.erase(pauseEnd);
-            state->Changed.notify_all();
+            if (const auto foundEndTime = state->PauseEndTimes.find(pauseEndTime);
+                foundEndTime != state->PauseEndTimes.end())
+              state->PauseEndTimes.erase(foundEndTime);
+            state->StateChangedCondition.notify_all();
           }};
 }
 

@@ -1,4 +1,4 @@
-// The only source of time: UTC, monotonic time, frame time, and sleeping on other threads. Tests and scripts replace
+// The application's clock: UTC, monotonic time, frame time, and sleeping on other threads. Tests and scripts replace
 // the system's clock by a virtual one.
 #pragma once
 
@@ -14,39 +14,41 @@ class Clock {
   virtual ~Clock() = default;
 
   virtual UtcTime UtcNow() const = 0;
-  // Use it to measure intervals, as it never goes back. It may stop while the phone sleeps: see Moment.h.
+  // Seconds of a clock that never goes back, for measuring intervals. It may stop while the phone sleeps: see Moment.h.
   virtual double MonotonicSeconds() const = 0;
 
-  // Blocks the calling thread until MonotonicSeconds() reaches this value. Returns false if a stop was requested.
+  // Blocks the calling thread until MonotonicSeconds() reaches this value or a stop is requested. Returns false if a
+  // stop was requested.
   virtual bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) = 0;
 
   // Pauses a virtual clock while work runs in real time, such as a request. The pause ends when the returned token is
   // released, or after a time limit. Other clocks do not pause.
   virtual std::shared_ptr<void> PauseWhileBusy() = 0;
 
-  // Called by the frame loop at the start of each frame. FrameSeconds() and FrameDelta() change only in this call.
+  // Called by the frame loop at the start of each frame. FrameStartedAt() and FrameDelta() change only in this call.
   void BeginFrame();
-  double FrameSeconds() const { return _frameSeconds; }  // MonotonicSeconds() at the start of the frame
-  double FrameDelta() const { return _frameDelta; }      // seconds since the previous frame, at most 1/3
+  double FrameStartedAt() const { return _frameStartedAt; }  // MonotonicSeconds() at the start of the frame
+  double FrameDelta() const { return _frameDelta; }          // seconds since the previous frame, at most 1/3
 
  private:
-  double _frameSeconds = 0;
+  double _frameStartedAt = 0;
   double _frameDelta = 0;
   bool _hadFirstFrame = false;
 };
 
-// The clock that all code uses. It is the system's clock until another one is set.
+// Returns the clock that SetCurrentClock() has set, else the system's clock.
 Clock& CurrentClock();
 void SetCurrentClock(std::shared_ptr<Clock> clock);  // null restores the system's clock
 
-// A clock that moves only when Advance() is called, and not while PauseWhileBusy() pauses it.
+// A clock that only moves when Advance() is called.
 class VirtualClock : public Clock {
  public:
-  // maxClockPauseSeconds is the real time for which a request or job may pause the clock at most. With 0, nothing
-  // pauses it, which tests of timeouts need.
+  // maxClockPauseSeconds is the time limit of each pause, in real time. The limit is extended on a busy machine, where
+  // jobs take longer. 0 disables pauses, for tests of timeouts.
   explicit VirtualClock(UtcTime start, double maxClockPauseSeconds = 2);
 
-  // Advances the time and returns the seconds advanced. Returns 0 if the clock is still paused after 1 ms.
+  // Advances the clock by these seconds and returns them. If the clock is paused, waits up to 1 ms for the end of the
+  // pause. If the pause has not ended by then, returns 0 and does not advance the clock.
   double Advance(double seconds);
 
   UtcTime UtcNow() const override;

@@ -32,34 +32,34 @@ icu::UnicodeString FromUtf8(std::string_view text) {
 
 }  // namespace
 
-std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals) {
+std::string FormatNumberForUser(double value, int minimumDecimals, int maximumDecimals) {
   UErrorCode error = U_ZERO_ERROR;
-  const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(UserLocale(), error));
+  const std::unique_ptr<icu::NumberFormat> formatter(icu::NumberFormat::createInstance(UserLocale(), error));
   if (U_FAILURE(error)) return NumberText(value);
-  format->setMinimumFractionDigits(minimumDecimals);
-  format->setMaximumFractionDigits(maximumDecimals);
-  format->setRoundingMode(icu::NumberFormat::kRoundHalfUp);
-  format->setGroupingUsed(false);
+  formatter->setMinimumFractionDigits(minimumDecimals);
+  formatter->setMaximumFractionDigits(maximumDecimals);
+  formatter->setRoundingMode(icu::NumberFormat::kRoundHalfUp);
+  formatter->setGroupingUsed(false);
   const bool roundsToZero = std::abs(value) * std::pow(10, maximumDecimals) < 0.5;  // ICU would write "-0"
   icu::UnicodeString text;
-  return ToUtf8(format->format(roundsToZero ? 0 : value, text));
+  return ToUtf8(formatter->format(roundsToZero ? 0 : value, text));
 }
 
-std::string NumberForUser(const FormatArgument& value, std::string_view pattern) {
+std::string FormatNumberForUser(const FormatArgument& value, std::string_view pattern) {
   UErrorCode error = U_ZERO_ERROR;
   const icu::DecimalFormatSymbols symbols(UserLocale(), error);
-  const std::string text = value.Write(pattern);
+  const std::string text = value.FormatValue(pattern);
   return U_FAILURE(error) ? text : Replace(text, ".", ToUtf8(symbols.getConstSymbol(Symbol::kDecimalSeparatorSymbol)));
 }
 
 std::string FormatDateForUser(UtcTime time, const char* parts) {
   UErrorCode error = U_ZERO_ERROR;
-  const std::unique_ptr<icu::DateFormat> format(
+  const std::unique_ptr<icu::DateFormat> formatter(
       icu::DateFormat::createInstanceForSkeleton(icu::UnicodeString(parts), UserLocale(), error));
-  if (U_FAILURE(error) || !format) return FormatTime(time, "yyyy-MM-dd");
-  format->setTimeZone(*icu::TimeZone::getGMT());
+  if (U_FAILURE(error) || !formatter) return FormatTime(time, "yyyy-MM-dd");
+  formatter->setTimeZone(*icu::TimeZone::getGMT());
   icu::UnicodeString text;
-  return ToUtf8(format->format(static_cast<UDate>(ToUnixTime(time)), text));
+  return ToUtf8(formatter->format(static_cast<UDate>(ToUnixTime(time)), text));
 }
 
 std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
@@ -81,8 +81,8 @@ bool ContainsForUser(std::string_view text, std::string_view part) {
     if (U_SUCCESS(error)) normalised = normalizer->normalize(normalised, error);
     return normalised.foldCase();
   };
-  const icu::UnicodeString searched = normalise(part).trim();
-  return searched.isEmpty() || normalise(text).indexOf(searched) >= 0;
+  const icu::UnicodeString normalisedPart = normalise(part).trim();
+  return normalisedPart.isEmpty() || normalise(text).indexOf(normalisedPart) >= 0;
 }
 
 }  // namespace plom

@@ -10,11 +10,11 @@
 namespace plom {
 
 // All functions use the current language of Localisation.h.
-std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
+std::string FormatNumberForUser(double value, int minimumDecimals, int maximumDecimals);
 // Formats the value by a pattern as in Format(), such as "F1" or "+0.0;-0.0;0".
-std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
-// Formats parts of a UTC date in the language's order. The parts are ICU letters: "yMMMM" is month and year, "ccccc"
-// the weekday as one letter.
+std::string FormatNumberForUser(const FormatArgument& value, std::string_view pattern);
+// Formats a UTC date in the language's order. "parts" says in ICU letters what the text contains: "yMMMM" is month and
+// year, "ccccc" the weekday as one letter.
 std::string FormatDateForUser(UtcTime time, const char* parts);
 std::string ToUpperForUser(std::string_view text);
 std::string ToLowerForUser(std::string_view text);

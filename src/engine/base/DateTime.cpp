@@ -6,38 +6,39 @@
 namespace plom {
 namespace {
 
-constexpr std::array<std::string_view, 12> MONTHS{"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                                  "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+constexpr std::array<std::string_view, 12> MONTH_NAMES{"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
-struct Parts {
+struct DateTimeParts {
   int Year, Month, Day, Hour, Minute, Second, Microsecond;
 };
 
-Parts PartsOf(UtcTime time) {
+DateTimeParts SplitTime(UtcTime time) {
   const auto day = std::chrono::floor<std::chrono::days>(time);
   const std::chrono::year_month_day date(day);
-  const std::chrono::hh_mm_ss clock(time - day);
+  const std::chrono::hh_mm_ss timeOfDay(time - day);
   return {int(date.year()),
           int(unsigned(date.month())),
           int(unsigned(date.day())),
-          int(clock.hours().count()),
-          int(clock.minutes().count()),
-          int(clock.seconds().count()),
-          int(clock.subseconds().count())};
+          int(timeOfDay.hours().count()),
+          int(timeOfDay.minutes().count()),
+          int(timeOfDay.seconds().count()),
+          int(timeOfDay.subseconds().count())};
 }
 
-std::string Padded(int value, std::size_t width) {
+std::string PadWithZeros(int value, std::size_t width) {
   std::string digits = std::to_string(value);
   if (digits.size() < width) digits.insert(0, width - digits.size(), '0');
   return digits;
 }
 
-// Reads a number with exactly this many digits and removes it from the start of the text.
-bool ConsumeNumber(std::string_view& text, std::size_t digits, int& value) {
-  if (text.size() < digits) return false;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + digits, value);
-  if (error != std::errc() || end != text.data() + digits || text.front() == '-') return false;
-  text.remove_prefix(digits);
+// Reads a number with exactly this many digits and removes it from the start of the text. Returns false if the text
+// does not start with such a number.
+bool ConsumeNumber(std::string_view& text, std::size_t digitCount, int& value) {
+  if (text.size() < digitCount) return false;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + digitCount, value);
+  if (error != std::errc() || end != text.data() + digitCount || text.front() == '-') return false;
+  text.remove_prefix(digitCount);
   return true;
 }
 
@@ -49,8 +50,8 @@ bool ConsumeOneOf(std::string_view& text, std::string_view characters) {
 
 int ConsumeFraction(std::string_view& text) {
   int microseconds = 0;
-  for (int unit = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; unit /= 10) {
-    microseconds += (text.front() - '0') * unit;
+  for (int placeValue = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; placeValue /= 10) {
+    microseconds += (text.front() - '0') * placeValue;
     text.remove_prefix(1);
   }
   return microseconds;
@@ -65,36 +66,43 @@ UtcTime AddSeconds(UtcTime time, double seconds) {
 double SecondsBetween(UtcTime from, UtcTime to) { return std::chrono::duration<double>(to - from).count(); }
 
 std::string FormatTime(UtcTime time, std::string_view pattern) {
-  const Parts parts = PartsOf(time);
+  const DateTimeParts timeParts = SplitTime(time);
   std::string text;
   for (std::size_t i = 0; i < pattern.size();) {
-    const char letter = pattern[i];
-    if (letter == '\'') {
+    const char patternLetter = pattern[i];
+    if (patternLetter == '\'') {
       const auto end = std::min(pattern.find('\'', i + 1), pattern.size());
       text += pattern.substr(i + 1, end - i - 1);
       i = end + 1;
       continue;
     }
-    const std::size_t count = std::min(pattern.find_first_not_of(letter, i), pattern.size()) - i;
-    switch (letter) {
-      case 'y': text += count == 2 ? Padded(parts.Year % 100, 2) : Padded(parts.Year, count); break;
-      case 'M': text += count == 3 ? std::string(MONTHS[parts.Month - 1]) : Padded(parts.Month, count); break;
-      case 'd': text += Padded(parts.Day, count); break;
-      case 'H': text += Padded(parts.Hour, count); break;
-      case 'm': text += Padded(parts.Minute, count); break;
-      case 's': text += Padded(parts.Second, count); break;
-      case 'f':
-        text += Padded(parts.Microsecond, 6).substr(0, count) + std::string(count > 6 ? count - 6 : 0, '0');
+    const std::size_t equalLetterCount = std::min(pattern.find_first_not_of(patternLetter, i), pattern.size()) - i;
+    switch (patternLetter) {
+      case 'y':
+        text += equalLetterCount == 2 ? PadWithZeros(timeParts.Year % 100, 2)
+                                      : PadWithZeros(timeParts.Year, equalLetterCount);
         break;
-      default: text.append(count, letter);
+      case 'M':
+        text += equalLetterCount == 3 ? std::string(MONTH_NAMES[timeParts.Month - 1])
+                                      : PadWithZeros(timeParts.Month, equalLetterCount);
+        break;
+      case 'd': text += PadWithZeros(timeParts.Day, equalLetterCount); break;
+      case 'H': text += PadWithZeros(timeParts.Hour, equalLetterCount); break;
+      case 'm': text += PadWithZeros(timeParts.Minute, equalLetterCount); break;
+      case 's': text += PadWithZeros(timeParts.Second, equalLetterCount); break;
+      case 'f':
+        text += PadWithZeros(timeParts.Microsecond, 6).substr(0, equalLetterCount) +
+                std::string(equalLetterCount > 6 ? equalLetterCount - 6 : 0, '0');
+        break;
+      default: text.append(equalLetterCount, patternLetter);
     }
-    i += count;
+    i += equalLetterCount;
   }
   return text;
 }
 
 std::optional<UtcTime> ParseIsoTime(std::string_view text) {
-  int year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0, microsecond = 0, offsetMinutes = 0;
+  int year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0, microsecond = 0, totalOffsetMinutes = 0;
   if (!ConsumeNumber(text, 4, year)) return {};
   if (ConsumeOneOf(text, "-") && !ConsumeNumber(text, 2, month)) return {};
   if (ConsumeOneOf(text, "-") && !ConsumeNumber(text, 2, day)) return {};
@@ -102,22 +110,22 @@ std::optional<UtcTime> ParseIsoTime(std::string_view text) {
     if (!ConsumeNumber(text, 2, hour) || !ConsumeOneOf(text, ":") || !ConsumeNumber(text, 2, minute)) return {};
     if (ConsumeOneOf(text, ":") && !ConsumeNumber(text, 2, second)) return {};
     if (ConsumeOneOf(text, ".,")) microsecond = ConsumeFraction(text);
-    const bool isWest = text.starts_with('-');
+    const bool isOffsetNegative = text.starts_with('-');
     if (!ConsumeOneOf(text, "Zz") && ConsumeOneOf(text, "+-")) {
-      int hours = 0, minutes = 0;
-      if (!ConsumeNumber(text, 2, hours)) return {};
+      int offsetHours = 0, offsetMinutes = 0;
+      if (!ConsumeNumber(text, 2, offsetHours)) return {};
       ConsumeOneOf(text, ":");
-      if (!text.empty() && !ConsumeNumber(text, 2, minutes)) return {};
-      offsetMinutes = (isWest ? -1 : 1) * (hours * 60 + minutes);
+      if (!text.empty() && !ConsumeNumber(text, 2, offsetMinutes)) return {};
+      totalOffsetMinutes = (isOffsetNegative ? -1 : 1) * (offsetHours * 60 + offsetMinutes);
     }
   }
   const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
   if (!text.empty() || !date.ok() || hour > 24 || minute > 59 || second > 60) return {};
-  return std::chrono::sys_days(date) + std::chrono::hours(hour) + std::chrono::minutes(minute - offsetMinutes) +
+  return std::chrono::sys_days(date) + std::chrono::hours(hour) + std::chrono::minutes(minute - totalOffsetMinutes) +
          std::chrono::seconds(second) + std::chrono::microseconds(microsecond);
 }
 
-std::string IsoTime(UtcTime time) {
+std::string FormatIsoTime(UtcTime time) {
   std::string text = FormatTime(time, "yyyy-MM-ddTHH:mm:ss.ffffff");
   text.erase(text.find_last_not_of('0') + 1);
   if (text.back() == '.') text.pop_back();

@@ -22,7 +22,7 @@ std::string FormatTime(UtcTime time, std::string_view pattern);
 // is UTC. Returns std::nullopt for any other text.
 std::optional<UtcTime> ParseIsoTime(std::string_view text);
 // Returns a text such as "2024-05-01T10:20:30.123Z", with up to six decimals and no trailing zeros.
-std::string IsoTime(UtcTime time);
+std::string FormatIsoTime(UtcTime time);
 
 // Unix time: milliseconds since 1970.
 UtcTime FromUnixTime(std::int64_t milliseconds);

@@ -1,5 +1,5 @@
-// Macros that list the members of an enum or struct. With them, enum values have names in logs and paths, and structs
-// can be read from JSON and written to it.
+// Macros that list the members of an enum or struct. With them, ToText() and Format() write enum values as names,
+// and structs can be read from JSON and written to it.
 //
 //   enum class GnssMode { Internal, ExternalOnly = 2 };
 //   PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalOnly)
@@ -27,7 +27,7 @@ struct EnumEntry {
   std::string_view Name;
 };
 
-// The members of an enum with PLOM_DESCRIBE_ENUM, in the listed order.
+// Returns the values and names of the members that PLOM_DESCRIBE_ENUM lists, in the same order.
 template <class E>
 requires std::is_enum_v<E>
 constexpr auto EnumEntries() { return DescribeEnum(E{}); }

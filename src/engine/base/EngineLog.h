@@ -16,7 +16,7 @@ enum class LogKind { Info, Warning, Error, Exception, Assert };
 struct LogEntry {
   LogKind Kind;
   std::string Text;   // for an exception "Type: message"
-  std::string Stack;  // call stack of the code that wrote the entry; empty for Info and Warning
+  std::string Stack;  // functions that led to this entry, one in each line; empty for Info and Warning
   UtcTime Time;
 };
 
@@ -25,13 +25,14 @@ void WriteLog(LogKind kind, std::string_view text);
 void WriteException(std::exception_ptr exception);
 void WriteException(const std::exception& exception);
 
-// Calls the listener for each new entry until the returned subscription is released. Listeners are called in order of
-// registration, on the thread that writes the entry. What a listener writes to the log goes only to the console, and so
-// do its exceptions. Releasing the subscription waits for calls on other threads, unless a listener releases it.
+// Calls the listener for each new entry until the returned subscription is released.
+// - Listeners are called in order of registration, on the thread that writes the entry.
+// - The exceptions of a listener, and entries that a listener writes, appear only on the console.
+// - Releasing the subscription waits for running calls on other threads, except if it is released by a listener.
 [[nodiscard]] Subscription ListenToLog(std::function<void(const LogEntry&)> listener);
 
 // Enables or disables the output to standard error. It is enabled by default.
-void SetConsoleLog(bool enabled);
+void SetConsoleLogEnabled(bool enabled);
 
 // Returns "Type: message", and "Caused by …" for each nested exception.
 std::string DescribeException(std::exception_ptr exception);

@@ -21,38 +21,44 @@ class Subscriber {
 
  protected:
   ~Subscriber() = default;
-  void EndSubscriptions() { _lifetime = {std::shared_ptr<char>(), &_endedMarker}; }  // also prevents new subscriptions
+  // Also prevents new subscriptions.
+  void EndSubscriptions() { _lifetimeToken = {std::shared_ptr<char>(), &_endedLifetime}; }
 
  private:
   template <class...>
   friend class Event;
-  // Subscriptions stay active while this pointer is valid.
-  std::weak_ptr<char> Lifetime() {
-    if (!_lifetime) _lifetime = std::make_shared<char>();
-    return _lifetime;
+  // Returns a pointer that expires when the subscriptions end.
+  std::weak_ptr<char> LifetimeToken() {
+    if (!_lifetimeToken) _lifetimeToken = std::make_shared<char>();
+    return _lifetimeToken;
   }
 
-  inline static char _endedMarker = 0;  // _lifetime points here, without owning it, after EndSubscriptions()
-  std::shared_ptr<char> _lifetime;      // null before the first subscription
+  // After EndSubscriptions(), _lifetimeToken points to _endedLifetime without owning it, so that LifetimeToken()
+  // returns an expired pointer.
+  inline static char _endedLifetime = 0;
+  std::shared_ptr<char> _lifetimeToken;  // null before the first subscription
 };
 
 // A subscription ends when the last copy of this token is released.
 using Subscription = std::shared_ptr<void>;
 
-// Calls its listeners in order of registration. They may add and remove listeners: Invoke() calls neither those added
-// since its start nor removed ones. An exception of a listener ends Invoke() and reaches its caller.
+// Invoke() calls the listeners in order of registration. If a listener throws, Invoke() passes the exception on and
+// does not call the remaining listeners. During Invoke(), listeners may be added and removed: added listeners are first
+// called by the next Invoke(), and removed listeners are not called any more.
 template <class... Arguments>
 class Event {
  public:
   using Listener = std::function<void(Arguments...)>;
 
-  // The listener is called until the owner is destroyed.
-  void AddListener(Subscriber* owner, Listener listener) { Add(owner->Lifetime(), owner, {}, std::move(listener)); }
+  // The listener is called until it is removed or its owner is destroyed.
+  void AddListener(Subscriber* owner, Listener listener) {
+    Add(owner->LifetimeToken(), owner, {}, std::move(listener));
+  }
 
   template <class Owner>
   void AddListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Subscriber* const subscriber = owner;
-    Add(subscriber->Lifetime(), subscriber, KeyOf(method),
+    Add(subscriber->LifetimeToken(), subscriber, CreateMethodKey(method),
         [owner, method](Arguments... arguments) { (owner->*method)(arguments...); });
   }
 
@@ -63,76 +69,80 @@ class Event {
     return token;
   }
 
-  // Removes all registrations of this method.
+  // Removes all registrations of this method of the owner.
   template <class Owner>
   void RemoveListener(Owner* owner, void (Owner::*method)(Arguments...)) {
-    Remove([subscriber = static_cast<Subscriber*>(owner), key = KeyOf(method)](const Entry& entry) {
-      return entry.Owner == subscriber && entry.Method == key;
+    Remove([subscriber = static_cast<Subscriber*>(owner),
+            key = CreateMethodKey(method)](const Registration& registration) {
+      return registration.Owner == subscriber && registration.ListenerMethodKey == key;
     });
   }
 
   void RemoveListeners(Subscriber* owner) {
-    Remove([owner](const Entry& entry) { return entry.Owner == owner; });
+    Remove([owner](const Registration& registration) { return registration.Owner == owner; });
   }
   void RemoveAllListeners() {
-    Remove([](const Entry&) { return true; });
+    Remove([](const Registration&) { return true; });
   }
 
   void Invoke(Arguments... arguments) const {
-    const auto entries = _entries;  // if a listener adds or removes listeners, only a copy of this list changes
-    if (!entries) return;
-    for (const auto& entry : *entries)
-      if (!entry->Removed && !entry->Lifetime.expired()) entry->Call(arguments...);
+    const auto registrations = _registrations;  // stays unchanged: listeners are added and removed in a copy
+    if (!registrations) return;
+    for (const auto& registration : *registrations)
+      if (!registration->IsRemoved && !registration->LifetimeToken.expired()) registration->Callback(arguments...);
   }
 
   bool HasListeners() const {
-    return _entries && std::any_of(_entries->begin(), _entries->end(),
-                                   [](const auto& entry) { return !entry->Lifetime.expired(); });
+    return _registrations && std::any_of(_registrations->begin(), _registrations->end(), [](const auto& registration) {
+             return !registration->LifetimeToken.expired();
+           });
   }
 
  private:
   using MethodKey = std::array<unsigned char, sizeof(void (Subscriber::*)())>;
-  struct Entry {
-    std::weak_ptr<void> Lifetime;
+  struct Registration {
+    std::weak_ptr<void> LifetimeToken;
     const Subscriber* Owner;
-    MethodKey Method;
-    Listener Call;
-    bool Removed = false;
+    MethodKey ListenerMethodKey;
+    Listener Callback;
+    bool IsRemoved = false;
   };
-  using Entries = std::vector<std::shared_ptr<Entry>>;
+  using Registrations = std::vector<std::shared_ptr<Registration>>;
 
   template <class Method>
-  static MethodKey KeyOf(Method method) {
+  static MethodKey CreateMethodKey(Method method) {
     MethodKey key;
     static_assert(sizeof(method) == sizeof(key));
     std::memcpy(key.data(), &method, sizeof(method));
     return key;
   }
 
-  // Returns the list for a change. If Invoke() is using it, the change is made in a copy.
-  Entries& WritableEntries() {
-    if (!_entries) _entries = std::make_shared<Entries>();
-    if (_entries.use_count() > 1) _entries = std::make_shared<Entries>(*_entries);
-    return *_entries;
+  // Returns the list of registrations, so that the caller can change it. If Invoke() is using the list, first replaces
+  // _registrations by a copy.
+  Registrations& MakeRegistrationsWritable() {
+    if (!_registrations) _registrations = std::make_shared<Registrations>();
+    if (_registrations.use_count() > 1) _registrations = std::make_shared<Registrations>(*_registrations);
+    return *_registrations;
   }
 
-  void Add(std::weak_ptr<void> alive, const Subscriber* owner, const MethodKey& method, Listener call) {
-    Entries& entries = WritableEntries();
-    if (entries.size() == entries.capacity())
-      std::erase_if(entries, [](const auto& entry) { return entry->Lifetime.expired(); });
-    entries.push_back(std::make_shared<Entry>(std::move(alive), owner, method, std::move(call)));
+  void Add(std::weak_ptr<void> lifetimeToken, const Subscriber* owner, const MethodKey& method, Listener listener) {
+    Registrations& registrations = MakeRegistrationsWritable();
+    if (registrations.size() == registrations.capacity())
+      std::erase_if(registrations, [](const auto& registration) { return registration->LifetimeToken.expired(); });
+    registrations.push_back(
+        std::make_shared<Registration>(std::move(lifetimeToken), owner, method, std::move(listener)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
-    if (!_entries) return;
-    std::erase_if(WritableEntries(), [&](const auto& entry) {
-      if (matches(*entry)) entry->Removed = true;
-      return entry->Removed;
+    if (!_registrations) return;
+    std::erase_if(MakeRegistrationsWritable(), [&](const auto& registration) {
+      if (matches(*registration)) registration->IsRemoved = true;
+      return registration->IsRemoved;
     });
   }
 
-  std::shared_ptr<Entries> _entries;  // null before the first listener
+  std::shared_ptr<Registrations> _registrations;  // null before the first listener
 };
 
 }  // namespace plom

@@ -11,59 +11,60 @@
 namespace plom {
 namespace {
 
-[[noreturn]] void Fail(const char* problem, const std::filesystem::path& path) {
+[[noreturn]] void ThrowSystemError(const char* problem, const std::filesystem::path& path) {
   throw std::runtime_error(std::string(problem) + " " + path.string() + ": " + std::strerror(errno) + ".");
 }
 
 class File {
  public:
   File(const std::filesystem::path& path, int flags, Readers readers = Readers::All)
-      : _path(path), _handle(open(path.c_str(), flags | O_CLOEXEC, readers == Readers::All ? 0644 : 0600)) {
-    if (_handle < 0) Fail("Cannot open", path);
+      : _path(path), _fileDescriptor(open(path.c_str(), flags | O_CLOEXEC, readers == Readers::All ? 0644 : 0600)) {
+    if (_fileDescriptor < 0) ThrowSystemError("Cannot open", path);
   }
-  ~File() { close(_handle); }
+  ~File() { close(_fileDescriptor); }
   File(const File&) = delete;
 
   std::string Read() const {
     std::string content;
-    constexpr std::size_t CHUNK = 1 << 16;
+    constexpr std::size_t CHUNK_BYTES = 1 << 16;
     while (true) {
-      const std::size_t size = content.size();
-      content.resize(size + CHUNK);
-      const ssize_t count = read(_handle, content.data() + size, CHUNK);
-      if (count < 0) Fail("Cannot read", _path);
-      content.resize(size + static_cast<std::size_t>(count));
-      if (count == 0) return content;
+      const std::size_t sizeBeforeChunk = content.size();
+      content.resize(sizeBeforeChunk + CHUNK_BYTES);
+      const ssize_t readByteCount = read(_fileDescriptor, content.data() + sizeBeforeChunk, CHUNK_BYTES);
+      if (readByteCount < 0) ThrowSystemError("Cannot read", _path);
+      content.resize(sizeBeforeChunk + static_cast<std::size_t>(readByteCount));
+      if (readByteCount == 0) return content;
     }
   }
 
   void Write(std::string_view content) const {
     while (!content.empty()) {
-      const ssize_t count = write(_handle, content.data(), content.size());
-      if (count < 0) Fail("Cannot write", _path);
-      content.remove_prefix(static_cast<std::size_t>(count));
+      const ssize_t writtenByteCount = write(_fileDescriptor, content.data(), content.size());
+      if (writtenByteCount < 0) ThrowSystemError("Cannot write", _path);
+      content.remove_prefix(static_cast<std::size_t>(writtenByteCount));
     }
   }
 
-  // Appends the complete text or nothing: after an incomplete line, the next one would be damaged, too.
+  // Appends the content. After an error, removes the written part, because the next line would be appended to it.
   void Append(std::string_view content) const {
-    const off_t end = lseek(_handle, 0, SEEK_END);
+    const off_t sizeBeforeAppend = lseek(_fileDescriptor, 0, SEEK_END);
     try {
       Write(content);
     } catch (...) {
-      std::error_code ignored;  // not reported, as the exception of Write() matters more
-      if (end >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(end), ignored);
+      std::error_code ignoredError;  // of resize_file(); the exception of Write() matters more
+      if (sizeBeforeAppend >= 0)
+        std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(sizeBeforeAppend), ignoredError);
       throw;
     }
   }
 
   void Flush() const {
-    if (fsync(_handle) != 0) Fail("Cannot write", _path);
+    if (fsync(_fileDescriptor) != 0) ThrowSystemError("Cannot write", _path);
   }
 
  private:
   std::filesystem::path _path;
-  int _handle;
+  int _fileDescriptor;
 };
 
 }  // namespace
@@ -79,10 +80,11 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content, Re
       file.Write(content);
       file.Flush();
     }
-    if (std::rename(temporaryPath.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
+    if (std::rename(temporaryPath.c_str(), path.c_str()) != 0) ThrowSystemError("Cannot replace", path);
   } catch (...) {
-    std::error_code ignored;
-    std::filesystem::remove(temporaryPath, ignored);  // frees the space of the incomplete file, as the disk may be full
+    std::error_code ignoredError;
+    // Removes the temporary file, because the disk may be full.
+    std::filesystem::remove(temporaryPath, ignoredError);
     throw;
   }
 }

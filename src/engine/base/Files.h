@@ -9,8 +9,8 @@ namespace plom {
 
 // Reading and writing throw std::runtime_error with the path and the system's error text.
 std::string ReadFile(const std::filesystem::path& path);
-enum class Readers { All, Owner };
-// Writes a temporary file and renames it: readers see the old or the new content, never a part of it.
+enum class Readers { All, Owner };  // the system's users that may read a file
+// Writes a temporary file and renames it, so that the path never leads to an incomplete file.
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, Readers readers = Readers::All);
 void AppendToFile(const std::filesystem::path& path, std::string_view content);
 

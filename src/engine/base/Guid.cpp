@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr std::array<std::int8_t, 256> HEX_VALUES = [] {
+constexpr std::array<std::int8_t, 256> HEX_DIGIT_VALUES = [] {
   std::array<std::int8_t, 256> values;
   values.fill(-1);
   for (int i = 0; i < 16; ++i) values[static_cast<unsigned char>("0123456789abcdef"[i])] = static_cast<std::int8_t>(i);
@@ -17,11 +17,11 @@ constexpr std::array<std::int8_t, 256> HEX_VALUES = [] {
 }  // namespace
 
 Guid Guid::New() {
-  thread_local std::random_device random;
+  thread_local std::random_device randomDevice;
   Guid guid;
   for (std::size_t i = 0; i < guid._bytes.size(); i += sizeof(std::uint32_t)) {
-    const std::uint32_t bits = random();
-    std::memcpy(&guid._bytes[i], &bits, sizeof bits);
+    const std::uint32_t randomBits = randomDevice();
+    std::memcpy(&guid._bytes[i], &randomBits, sizeof randomBits);
   }
   guid._bytes[6] = static_cast<std::uint8_t>(0x40 | (guid._bytes[6] & 0x0F));  // version 4: random
   guid._bytes[8] = static_cast<std::uint8_t>(0x80 | (guid._bytes[8] & 0x3F));
@@ -34,26 +34,26 @@ std::optional<Guid> Guid::Parse(std::string_view text) {
   if (!hasHyphens && text.size() != 32) return {};
   Guid guid;
   const char* nextCharacter = text.data();
-  int invalid = 0;  // becomes negative if a character is no hexadecimal digit
+  int combinedDigits = 0;  // becomes negative if a character is no hexadecimal digit
   for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
-    const bool isGroupEnd = i == 4 || i == 6 || i == 8 || i == 10;
-    if (hasHyphens && isGroupEnd && *nextCharacter++ != '-') return {};
-    const int high = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
-    const int low = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
-    invalid |= high | low;
-    guid._bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
+    const bool isGroupStart = i == 4 || i == 6 || i == 8 || i == 10;
+    if (hasHyphens && isGroupStart && *nextCharacter++ != '-') return {};
+    const int highDigit = HEX_DIGIT_VALUES[static_cast<unsigned char>(*nextCharacter++)];
+    const int lowDigit = HEX_DIGIT_VALUES[static_cast<unsigned char>(*nextCharacter++)];
+    combinedDigits |= highDigit | lowDigit;
+    guid._bytes[i] = static_cast<std::uint8_t>(highDigit << 4 | lowDigit);
   }
-  if (invalid < 0) return {};
+  if (combinedDigits < 0) return {};
   return guid;
 }
 
 std::string Guid::Text() const {
-  constexpr std::string_view HEX = "0123456789abcdef";
+  constexpr std::string_view HEX_DIGITS = "0123456789abcdef";
   std::string text;
   text.reserve(36);
   for (std::size_t i = 0; i < _bytes.size(); ++i) {
     if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-    text += {HEX[_bytes[i] >> 4], HEX[_bytes[i] & 15]};
+    text += {HEX_DIGITS[_bytes[i] >> 4], HEX_DIGITS[_bytes[i] & 15]};
   }
   return text;
 }

@@ -33,26 +33,28 @@ constexpr int MAX_UNACKNOWLEDGED_MS = 50000;
 constexpr int MAX_UNSENT_BYTES = 64 << 10;
 
 int SetSocketOptions(void*, curl_socket_t socket, curlsocktype) {
-  const auto set = [&](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
-  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  const auto setSocketOption = [&](int level, int option, int value) {
+    setsockopt(socket, level, option, &value, sizeof value);
+  };
+  setSocketOption(SOL_SOCKET, SO_KEEPALIVE, 1);
 #ifdef TCP_KEEPIDLE
-  set(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
 #else
-  set(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
 #endif
 #ifdef TCP_NOTSENT_LOWAT
-  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
+  setSocketOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
 #endif
-  set(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
-  set(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
+  setSocketOption(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
 #ifdef TCP_USER_TIMEOUT
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
+  setSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
 #endif
   return CURL_SOCKOPT_OK;
 }
 
-bool IsConnectionFailure(CURLcode result) {
-  switch (result) {
+bool IsConnectionFailure(CURLcode curlResult) {
+  switch (curlResult) {
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_CONNECT:
     case CURLE_OPERATION_TIMEDOUT:
@@ -103,14 +105,14 @@ std::string OriginOf(const std::string& url) {
   return origin;
 }
 
-// True for headers that identify neither the user nor the phone.
+// True for headers that another server may receive after a redirect, because they do not identify the user or phone.
 bool IsAnonymousHeader(std::string_view name) {
-  for (const std::string_view anonymous : {"accept", "accept-language", "content-type", "user-agent"})
-    if (EqualsIgnoreCase(name, anonymous)) return true;
+  for (const std::string_view anonymousHeader : {"accept", "accept-language", "content-type", "user-agent"})
+    if (EqualsIgnoreCase(name, anonymousHeader)) return true;
   return false;
 }
 
-std::string& CertificateAuthority() {
+std::string& CertificateAuthorityPath() {
   static std::string path;
   return path;
 }
@@ -123,54 +125,56 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockPause(CurrentClock().PauseWhileBusy()),
-        _startSeconds(CurrentClock().MonotonicSeconds()),
-        _lastActivitySeconds(_startSeconds) {
+        _startedAt(CurrentClock().MonotonicSeconds()),
+        _lastActivityAt(_startedAt) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
-  ~Transfer() { FreeHandle(); }
+  ~Transfer() { FreeCurlHandle(); }
   Transfer(const Transfer&) = delete;
 
-  CURL* CreateHandle() {
-    FreeHandle();
+  CURL* CreateCurlHandle() {
+    FreeCurlHandle();
     _response = {};
     _hasAllHeaders = false;
-    _connectStartSeconds = CurrentClock().MonotonicSeconds();
+    _connectStartedAt = CurrentClock().MonotonicSeconds();
     _curlHandle = curl_easy_init();
-    Set(CURLOPT_PRIVATE, this);
-    Set(CURLOPT_URL, _request.Url.c_str());
-    Set(CURLOPT_PROTOCOLS_STR, "http,https");
-    Set(CURLOPT_PATH_AS_IS, 1L);
-    Set(CURLOPT_NOSIGNAL, 1L);
-    Set(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
-    Set(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
-    Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
-    Set(CURLOPT_WRITEDATA, this);
-    Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
-    Set(CURLOPT_HEADERDATA, this);
-    Set(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
-    // libcurl repeats a request by itself if a reused connection ends without a response. New connections prevent that.
-    if (!MayBeRepeated()) Set(CURLOPT_FRESH_CONNECT, 1L);
-    if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
-    SetBody();
-    SetHeaders();
+    SetCurlOption(CURLOPT_PRIVATE, this);
+    SetCurlOption(CURLOPT_URL, _request.Url.c_str());
+    SetCurlOption(CURLOPT_PROTOCOLS_STR, "http,https");
+    SetCurlOption(CURLOPT_PATH_AS_IS, 1L);
+    SetCurlOption(CURLOPT_NOSIGNAL, 1L);
+    SetCurlOption(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
+    SetCurlOption(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
+    SetCurlOption(CURLOPT_WRITEFUNCTION, &Transfer::OnBodyReceived);
+    SetCurlOption(CURLOPT_WRITEDATA, this);
+    SetCurlOption(CURLOPT_HEADERFUNCTION, &Transfer::OnHeaderReceived);
+    SetCurlOption(CURLOPT_HEADERDATA, this);
+    SetCurlOption(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
+    // Uses a new connection if the request must not be sent twice, because libcurl sends a request again when a reused
+    // connection ends without a response.
+    if (!MayRepeatRequest()) SetCurlOption(CURLOPT_FRESH_CONNECT, 1L);
+    if (!CertificateAuthorityPath().empty()) SetCurlOption(CURLOPT_CAINFO, CertificateAuthorityPath().c_str());
+    SetRequestBody();
+    SetRequestHeaders();
     if (_request.OnDownloadProgress) {
-      Set(CURLOPT_NOPROGRESS, 0L);
-      Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
-      Set(CURLOPT_XFERINFODATA, this);
+      SetCurlOption(CURLOPT_NOPROGRESS, 0L);
+      SetCurlOption(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
+      SetCurlOption(CURLOPT_XFERINFODATA, this);
     }
     return _curlHandle;
   }
 
   // If the response is a redirect that may be followed, changes the request for the new address and returns true.
-  bool FollowRedirect() {
-    char* target = nullptr;
-    curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &target);
-    const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
+  bool PrepareRedirect() {
+    char* redirectTarget = nullptr;
+    curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &redirectTarget);
+    const bool isRedirect =
+        _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && redirectTarget;
     if (!isRedirect || ++_redirectCount > MAXIMUM_REDIRECTS) return false;
-    const std::string redirectUrl = target;
+    const std::string redirectUrl = redirectTarget;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
     if (OriginOf(redirectUrl) != OriginOf(_request.Url)) {
-      if (!becomesGet && !_request.Body.empty()) return false;  // the other server must not get tokens in the body
+      if (!becomesGet && !_request.Body.empty()) return false;  // the body may contain tokens
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
     if (_request.RedirectHeaders) _request.Headers = *_request.RedirectHeaders;
@@ -189,18 +193,19 @@ class Transfer {
     _response.Status = static_cast<int>(status);
   }
 
-  // A server may close an idle connection just when a request arrives. If the request may be repeated, it is sent once
-  // more.
-  bool ShouldRetry(CURLcode result) {
-    const bool hasNoResponse = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
+  // Returns true if the connection ended without a response, because the server may have closed an idle connection just
+  // when the request arrived. Returns false for the second failure, and for requests that must not be repeated.
+  bool ShouldRetry(CURLcode curlResult) {
+    const bool hasNoResponse =
+        curlResult == CURLE_GOT_NOTHING || curlResult == CURLE_SEND_ERROR || curlResult == CURLE_RECV_ERROR;
     ReadStatus();
-    return hasNoResponse && MayBeRepeated() && _response.Status == 0 && !std::exchange(_wasRetried, true);
+    return hasNoResponse && MayRepeatRequest() && _response.Status == 0 && !std::exchange(_wasRetried, true);
   }
 
-  void Finish(HttpOutcome end, const std::string& error) {
-    _response.End = end;
-    if (end != HttpOutcome::Answered) {
-      _response.MayHaveArrived = WasSentCompletely();
+  void Finish(HttpOutcome outcome, const std::string& error) {
+    _response.Outcome = outcome;
+    if (outcome != HttpOutcome::Answered) {
+      _response.MayHaveReachedServer = WasSentCompletely();
       _response.Status = 0;
       _response.Error = error;
     }
@@ -210,47 +215,49 @@ class Transfer {
 
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsResponseTooLong() const { return _isResponseTooLong; }
-  bool HasTimedOut() const { return HasPassed(_request.TimeoutSeconds, _startSeconds); }
-  void UpdateActivity() {
-    curl_off_t sent = 0, received = 0;
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &received);
-    if (std::exchange(_transferredBytes, sent + received) != sent + received)
-      _lastActivitySeconds = CurrentClock().MonotonicSeconds();
+  bool HasTotalTimeoutPassed() const { return HasTimeLimitPassed(_request.TimeoutSeconds, _startedAt); }
+  void UpdateLastActivity() {
+    curl_off_t sentBytes = 0, receivedBytes = 0;
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sentBytes);
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &receivedBytes);
+    if (std::exchange(_transferredBytes, sentBytes + receivedBytes) != sentBytes + receivedBytes)
+      _lastActivityAt = CurrentClock().MonotonicSeconds();
   }
-  bool HasIdleTimedOut() const { return HasPassed(_request.IdleTimeoutSeconds, _lastActivitySeconds); }
-  bool HasConnectTimedOut() const {
-    curl_off_t readyAfter = 0;  // microseconds; 0 until the connection is ready
-    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
-    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectStartSeconds);
+  bool HasIdleTimeoutPassed() const { return HasTimeLimitPassed(_request.IdleTimeoutSeconds, _lastActivityAt); }
+  bool HasConnectTimeoutPassed() const {
+    curl_off_t connectMicroseconds = 0;  // 0 until the connection is ready
+    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &connectMicroseconds);
+    return connectMicroseconds == 0 && HasTimeLimitPassed(_request.ConnectTimeoutSeconds, _connectStartedAt);
   }
-  CURL* Handle() const { return _curlHandle; }
+  CURL* CurlHandle() const { return _curlHandle; }
 
-  const std::shared_ptr<Call> ClientCall;
+  const std::shared_ptr<Call> ClientCall;  // returned by SendHttp()
 
  private:
   template <class Value>
-  void Set(CURLoption option, Value value) {
+  void SetCurlOption(CURLoption option, Value value) {
     curl_easy_setopt(_curlHandle, option, value);
   }
 
   bool WasSentCompletely() const {
     if (!_curlHandle) return false;
     long headerBytes = 0;
-    curl_off_t sent = 0, total = 0;
+    curl_off_t sentBodyBytes = 0, totalBodyBytes = 0;
     curl_easy_getinfo(_curlHandle, CURLINFO_REQUEST_SIZE, &headerBytes);
-    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_curlHandle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &total);
-    return headerBytes > 0 && sent >= total;
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sentBodyBytes);
+    curl_easy_getinfo(_curlHandle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &totalBodyBytes);
+    return headerBytes > 0 && sentBodyBytes >= totalBodyBytes;
   }
 
-  bool MayBeRepeated() const { return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD"; }
-
-  static bool HasPassed(double limitSeconds, double since) {
-    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;
+  bool MayRepeatRequest() const {
+    return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD";
   }
 
-  void SetBody() {
+  static bool HasTimeLimitPassed(double limitSeconds, double startedAt) {
+    return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > startedAt + limitSeconds;
+  }
+
+  void SetRequestBody() {
     if (!_request.Form.empty()) {
       _form = curl_mime_init(_curlHandle);
       for (const HttpFormPart& part : _request.Form) {
@@ -259,42 +266,43 @@ class Transfer {
         if (!part.FilePath.empty())
           curl_mime_filedata(mimePart, part.FilePath.c_str());
         else
-          SetContent(mimePart, part.Content);
+          SetPartContent(mimePart, part.Content);
         if (!part.FileName.empty()) curl_mime_filename(mimePart, part.FileName.c_str());
         if (!part.ContentType.empty()) curl_mime_type(mimePart, part.ContentType.c_str());
       }
-      Set(CURLOPT_MIMEPOST, _form);
+      SetCurlOption(CURLOPT_MIMEPOST, _form);
     } else if (!_request.Body.empty() || _request.Method == "POST" || _request.Method == "PUT") {
-      Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
-      Set(CURLOPT_POSTFIELDS, _request.Body.data());
+      SetCurlOption(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(_request.Body.size()));
+      SetCurlOption(CURLOPT_POSTFIELDS, _request.Body.data());
     }
-    if (_request.Method == "HEAD") Set(CURLOPT_NOBODY, 1L);
-    Set(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
+    if (_request.Method == "HEAD") SetCurlOption(CURLOPT_NOBODY, 1L);
+    SetCurlOption(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
   }
 
-  // Sends the content without copying it, as a video is large.
+  // Gives the content of a form part to libcurl in small pieces, as a second copy of a video would need much memory.
   struct ContentReader {
     std::shared_ptr<const std::string> Content;
     std::size_t Position = 0;
   };
-  static void SetContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
+  static void SetPartContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
     if (!content) return;
-    const auto read = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
+    const auto readContent = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
       auto& [text, position] = *static_cast<ContentReader*>(reader);
-      const std::size_t copied = text->copy(buffer, size * count, position);
-      position += copied;
-      return copied;
+      const std::size_t copiedBytes = text->copy(buffer, size * count, position);
+      position += copiedBytes;
+      return copiedBytes;
     };
-    const auto seek = [](void* reader, curl_off_t offset, int origin) {
+    const auto seekContent = [](void* reader, curl_off_t offset, int origin) {
       if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
       static_cast<ContentReader*>(reader)->Position = static_cast<std::size_t>(offset);
       return CURL_SEEKFUNC_OK;
     };
-    const auto release = [](void* reader) { delete static_cast<ContentReader*>(reader); };
-    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), read, seek, release, new ContentReader{content});
+    const auto deleteReader = [](void* reader) { delete static_cast<ContentReader*>(reader); };
+    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), readContent, seekContent, deleteReader,
+                      new ContentReader{content});
   }
 
-  void SetHeaders() {
+  void SetRequestHeaders() {
     bool hasContentType = !_request.Form.empty();
     for (const auto& [name, value] : _request.Headers) {
       if (name.find_first_of("\r\n") != std::string::npos || value.find_first_of("\r\n") != std::string::npos) continue;
@@ -303,10 +311,10 @@ class Transfer {
     }
     _requestHeaders = curl_slist_append(_requestHeaders, "Expect:");
     if (!hasContentType) _requestHeaders = curl_slist_append(_requestHeaders, "Content-Type:");
-    Set(CURLOPT_HTTPHEADER, _requestHeaders);
+    SetCurlOption(CURLOPT_HTTPHEADER, _requestHeaders);
   }
 
-  void FreeHandle() {
+  void FreeCurlHandle() {
     if (_curlHandle) curl_easy_cleanup(_curlHandle);
     if (_requestHeaders) curl_slist_free_all(_requestHeaders);
     if (_form) curl_mime_free(_form);
@@ -315,7 +323,7 @@ class Transfer {
     _form = nullptr;
   }
 
-  static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+  static std::size_t OnBodyReceived(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     std::string& body = transfer->_response.Body;
     transfer->_isResponseTooLong = size * count > transfer->_request.MaxResponseBytes - body.size();
     if (transfer->_isResponseTooLong) return CURL_WRITEFUNC_ERROR;
@@ -323,26 +331,26 @@ class Transfer {
     return size * count;
   }
 
-  static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
-    const std::string_view line(bytes, size * count);
-    if (line.starts_with("HTTP/")) {
+  static std::size_t OnHeaderReceived(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
+    const std::string_view headerLine(bytes, size * count);
+    if (headerLine.starts_with("HTTP/")) {
       transfer->_response.Headers.clear();  // removes the headers of an earlier interim response
       transfer->_hasAllHeaders = false;
-    } else if (Trim(line).empty()) {
+    } else if (Trim(headerLine).empty()) {
       transfer->_hasAllHeaders = true;
-    } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
-      transfer->_response.Headers.emplace_back(Trim(line.substr(0, colon)), Trim(line.substr(colon + 1)));
+    } else if (const auto colon = headerLine.find(':'); colon != std::string_view::npos) {
+      transfer->_response.Headers.emplace_back(Trim(headerLine.substr(0, colon)), Trim(headerLine.substr(colon + 1)));
     }
     return size * count;
   }
 
-  static int OnProgress(Transfer* transfer, curl_off_t expected, curl_off_t received, curl_off_t, curl_off_t) {
+  static int OnProgress(Transfer* transfer, curl_off_t totalBytes, curl_off_t receivedBytes, curl_off_t, curl_off_t) {
     try {
       transfer->ReadStatus();
       const bool isRedirect = transfer->_response.Status / 100 == 3;
-      if (!isRedirect && expected > 0)
-        transfer->_request.OnDownloadProgress(static_cast<std::uint64_t>(received),
-                                              static_cast<std::uint64_t>(expected));
+      if (!isRedirect && totalBytes > 0)
+        transfer->_request.OnDownloadProgress(static_cast<std::uint64_t>(receivedBytes),
+                                              static_cast<std::uint64_t>(totalBytes));
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -352,10 +360,10 @@ class Transfer {
   HttpRequest _request;
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockPause;
-  double _startSeconds;
-  double _lastActivitySeconds;
+  double _startedAt;
+  double _lastActivityAt;
   curl_off_t _transferredBytes = 0;  // sent and received
-  double _connectStartSeconds = 0;
+  double _connectStartedAt = 0;
   int _redirectCount = 0;
   bool _wasRetried = false;
   CURL* _curlHandle = nullptr;
@@ -372,11 +380,11 @@ class IoThread {
  public:
   explicit IoThread(int connectionsPerServer) : _multiHandle(curl_multi_init()) {
     curl_multi_setopt(_multiHandle, CURLMOPT_MAX_HOST_CONNECTIONS, static_cast<long>(connectionsPerServer));
-    _thread = std::thread([this] { Run(); });
+    _thread = std::thread([this] { RunTransfers(); });
   }
 
   ~IoThread() {
-    _isStopped = true;
+    _isStopRequested = true;
     curl_multi_wakeup(_multiHandle);
     _thread.join();
     curl_multi_cleanup(_multiHandle);
@@ -391,24 +399,24 @@ class IoThread {
   }
 
  private:
-  void Run() {
-    constexpr int MAX_WAIT_MS = 50;  // between checks for timeouts and cancellation
+  void RunTransfers() {
+    constexpr int MAX_CHECK_INTERVAL_MS = 50;  // between checks for timeouts and cancellation
     constexpr int IDLE_WAIT_MS = 60000;
-    while (!_isStopped) {
+    while (!_isStopRequested) {
       for (auto& transfer : TakeNewTransfers()) {
-        curl_multi_add_handle(_multiHandle, transfer->CreateHandle());
+        curl_multi_add_handle(_multiHandle, transfer->CreateCurlHandle());
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
-        End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
-      int running = 0;
-      curl_multi_perform(_multiHandle, &running);
-      ReadMessages();
+        EndTransfer(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
+      int runningCount = 0;
+      curl_multi_perform(_multiHandle, &runningCount);
+      HandleFinishedTransfers();
       CheckTimeoutsAndCancellation();
-      curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
+      curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_CHECK_INTERVAL_MS, nullptr);
     }
     for (auto& transfer : TakeNewTransfers()) _transfers.push_back(std::move(transfer));
-    while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
+    while (!_transfers.empty()) EndTransfer(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
   }
 
   std::vector<std::unique_ptr<Transfer>> TakeNewTransfers() {
@@ -416,68 +424,68 @@ class IoThread {
     return std::exchange(_newTransfers, {});
   }
 
-  void ReadMessages() {
-    int left = 0;
-    while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &left)) {
+  void HandleFinishedTransfers() {
+    int remainingMessages = 0;
+    while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &remainingMessages)) {
       if (message->msg != CURLMSG_DONE) continue;
-      const CURLcode result = message->data.result;
+      const CURLcode curlResult = message->data.result;
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
       if (transfer->IsResponseTooLong()) {
-        End(*transfer, HttpOutcome::Failed, "The request failed: the response is too long.");
+        EndTransfer(*transfer, HttpOutcome::Failed, "The request failed: the response is too long.");
         continue;
       }
-      if (result != CURLE_OK && transfer->ShouldRetry(result)) {
-        Restart(*transfer);
+      if (curlResult != CURLE_OK && transfer->ShouldRetry(curlResult)) {
+        RestartTransfer(*transfer);
         continue;
       }
-      if (result != CURLE_OK) {
-        End(*transfer, IsConnectionFailure(result) ? HttpOutcome::ConnectionFailed : HttpOutcome::Failed,
-            std::string("The request failed: ") + curl_easy_strerror(result) + ".");
+      if (curlResult != CURLE_OK) {
+        EndTransfer(*transfer, IsConnectionFailure(curlResult) ? HttpOutcome::ConnectionFailed : HttpOutcome::Failed,
+                    std::string("The request failed: ") + curl_easy_strerror(curlResult) + ".");
         continue;
       }
       if (!transfer->HasAllHeaders()) {
-        End(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the response is incomplete.");
+        EndTransfer(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the response is incomplete.");
         continue;
       }
       transfer->ReadStatus();
-      if (transfer->FollowRedirect())
-        Restart(*transfer);
+      if (transfer->PrepareRedirect())
+        RestartTransfer(*transfer);
       else
-        End(*transfer, HttpOutcome::Answered);
+        EndTransfer(*transfer, HttpOutcome::Answered);
     }
   }
 
-  void Restart(Transfer& transfer) {
-    curl_multi_remove_handle(_multiHandle, transfer.Handle());
-    curl_multi_add_handle(_multiHandle, transfer.CreateHandle());
+  void RestartTransfer(Transfer& transfer) {
+    curl_multi_remove_handle(_multiHandle, transfer.CurlHandle());
+    curl_multi_add_handle(_multiHandle, transfer.CreateCurlHandle());
   }
 
   void CheckTimeoutsAndCancellation() {
     for (std::size_t i = _transfers.size(); i-- > 0;) {
       Transfer& transfer = *_transfers[i];
-      transfer.UpdateActivity();
+      transfer.UpdateLastActivity();
       if (transfer.ClientCall->IsCancelled())
-        End(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
-      else if (transfer.HasIdleTimedOut() || transfer.HasTimedOut())
-        End(transfer, HttpOutcome::TimedOut, "The request timed out.");
-      else if (transfer.HasConnectTimedOut())
-        End(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
+        EndTransfer(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
+      else if (transfer.HasIdleTimeoutPassed() || transfer.HasTotalTimeoutPassed())
+        EndTransfer(transfer, HttpOutcome::TimedOut, "The request timed out.");
+      else if (transfer.HasConnectTimeoutPassed())
+        EndTransfer(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
     }
   }
 
-  void End(Transfer& transfer, HttpOutcome end, const std::string& error = {}) {
-    const auto found =
+  void EndTransfer(Transfer& transfer, HttpOutcome outcome, const std::string& error = {}) {
+    const auto foundTransfer =
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
-    const std::unique_ptr<Transfer> ended = std::move(*found);
-    _transfers.erase(found);
-    if (ended->Handle()) curl_multi_remove_handle(_multiHandle, ended->Handle());
-    ended->Finish(end, error);
+    const std::unique_ptr<Transfer> endedTransfer = std::move(*foundTransfer);
+    _transfers.erase(foundTransfer);
+    if (endedTransfer->CurlHandle()) curl_multi_remove_handle(_multiHandle, endedTransfer->CurlHandle());
+    endedTransfer->Finish(outcome, error);
   }
 
   CURLM* _multiHandle;
   std::thread _thread;
-  std::atomic<bool> _isStopped{false};
+  std::atomic<bool> _isStopRequested{false};
   std::mutex _mutex;
   std::vector<std::unique_ptr<Transfer>> _newTransfers;
   std::vector<std::unique_ptr<Transfer>> _transfers;
@@ -485,7 +493,7 @@ class IoThread {
 
 struct HttpState {
   std::mutex Mutex;
-  std::unique_ptr<IoThread> Io;
+  std::unique_ptr<IoThread> RunningIoThread;
   int ConnectionsPerServer = DEFAULT_CONNECTIONS_PER_SERVER;
 };
 
@@ -501,8 +509,8 @@ HttpState& State() {
 }  // namespace
 
 std::string HttpResponse::Header(std::string_view name) const {
-  for (const auto& [header, value] : Headers)
-    if (EqualsIgnoreCase(header, name)) return value;
+  for (const auto& [headerName, value] : Headers)
+    if (EqualsIgnoreCase(headerName, name)) return value;
   return {};
 }
 
@@ -511,8 +519,8 @@ std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const
   auto transfer = std::make_unique<Transfer>(std::move(request), std::move(onDone), call);
   HttpState& state = State();
   const std::lock_guard lock(state.Mutex);
-  if (!state.Io) state.Io = std::make_unique<IoThread>(state.ConnectionsPerServer);
-  state.Io->Add(std::move(transfer));
+  if (!state.RunningIoThread) state.RunningIoThread = std::make_unique<IoThread>(state.ConnectionsPerServer);
+  state.RunningIoThread->Add(std::move(transfer));
   return call;
 }
 
@@ -522,31 +530,31 @@ void SetHttpConnectionsPerServer(int count) {
 }
 
 void StopHttp() {
-  std::unique_ptr<IoThread> io;
+  std::unique_ptr<IoThread> stoppedIoThread;
   {
     const std::lock_guard lock(State().Mutex);
-    io = std::move(State().Io);
+    stoppedIoThread = std::move(State().RunningIoThread);
   }
 }
 
 void SetHttpOffline(bool offline) { isOffline = offline; }
 
-void SetHttpCertificateAuthority(std::string path) { CertificateAuthority() = std::move(path); }
+void SetHttpCertificateAuthority(std::string path) { CertificateAuthorityPath() = std::move(path); }
 
 std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pair<std::string, std::string>>& values) {
   std::string url;
   while (true) {
-    const auto open = pattern.find('{');
-    url += pattern.substr(0, open);
-    if (open == std::string_view::npos) return url;
-    const auto close = pattern.find('}', open);
-    const std::string_view name = pattern.substr(open + 1, close - open - 1);
+    const auto openBrace = pattern.find('{');
+    url += pattern.substr(0, openBrace);
+    if (openBrace == std::string_view::npos) return url;
+    const auto closeBrace = pattern.find('}', openBrace);
+    const std::string_view name = pattern.substr(openBrace + 1, closeBrace - openBrace - 1);
     const auto value =
         std::find_if(values.begin(), values.end(), [&](const auto& entry) { return entry.first == name; });
-    if (close == std::string_view::npos || value == values.end())
+    if (closeBrace == std::string_view::npos || value == values.end())
       throw std::invalid_argument("The address has no value for {" + std::string(name) + "}.");
     url += PercentEncode(value->second);
-    pattern.remove_prefix(close + 1);
+    pattern.remove_prefix(closeBrace + 1);
   }
 }
 

@@ -1,9 +1,9 @@
-// Characters that the application's own texts use. The font atlas reserves room for them.
+// Characters of the application's own texts. The font atlas reserves space for them.
 #pragma once
 
 namespace plom {
 
-// True for characters in texts of the current language or English, and for all below U+0100, such as digits.
+// True for all characters below U+0100, and for those of the application's texts in English and the current language.
 bool IsInterfaceLetter(char32_t letter);
 
 }  // namespace plom

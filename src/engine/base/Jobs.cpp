@@ -14,15 +14,16 @@ namespace {
 
 class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
  public:
-  // Returns the current pool, and creates it if there is none. With create = false, removes the pool and returns it.
-  static std::shared_ptr<ThreadPool> Current(bool create) {
-    struct Holder {
+  // With create = true, returns the current pool, and creates one if necessary. With create = false, removes the
+  // current pool and returns it, or null if there is none.
+  static std::shared_ptr<ThreadPool> GetOrRemovePool(bool create) {
+    struct PoolHolder {
       std::mutex Mutex;
       std::shared_ptr<ThreadPool> Instance;
     };
     static auto* holder = [] {
       std::atexit([] { StopThreadPool(); });  // runs before static objects are destroyed
-      return new Holder;                      // never freed: threads may use it until the process ends
+      return new PoolHolder;                  // never freed: threads may use it until the process ends
     }();
     const std::lock_guard lock(holder->Mutex);
     if (!create) return std::exchange(holder->Instance, nullptr);
@@ -30,76 +31,78 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
     return holder->Instance;
   }
 
-  void Run(std::function<void()> work) {
+  void QueueWork(std::function<void()> work) {
     const std::lock_guard lock(_mutex);
     if (_isStopped) return;
     _queue.push_back({std::move(work), CurrentClock().PauseWhileBusy()});
-    if (_queue.size() > _idleThreads && _runningThreads < MAXIMUM_THREADS) {
-      ++_runningThreads;
-      _threads.emplace_back([self = shared_from_this()] { self->Work(); });
+    if (_queue.size() > _idleThreadCount && _runningThreadCount < MAXIMUM_THREADS) {
+      ++_runningThreadCount;
+      _threads.emplace_back([self = shared_from_this()] { self->RunQueuedJobs(); });
     }
-    _stateChanged.notify_one();
+    _stateChangedCondition.notify_one();
   }
 
   void Stop(double limitSeconds) {
     std::unique_lock lock(_mutex);
     _isStopped = true;
     _queue.clear();
-    _stateChanged.notify_all();
-    const auto haveFinished = [&] { return _runningThreads == 0; };
-    const bool hasFinished = _stateChanged.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveFinished);
+    _stateChangedCondition.notify_all();
+    const auto haveThreadsFinished = [&] { return _runningThreadCount == 0; };
+    const bool canJoinThreads =
+        _stateChangedCondition.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveThreadsFinished);
     lock.unlock();
-    // Libraries free the data of a thread when it exits. That must happen before the process ends, so join if possible.
-    for (std::thread& thread : _threads) hasFinished ? thread.join() : thread.detach();
+    // Joins the threads if all have finished: libraries free a thread's data when it exits, which must happen before
+    // the process ends.
+    for (std::thread& thread : _threads) canJoinThreads ? thread.join() : thread.detach();
     _threads.clear();
   }
 
  private:
-  struct Item {
+  struct QueuedJob {
     std::function<void()> Work;
     std::shared_ptr<void> ClockPause;
   };
   static constexpr int MAXIMUM_THREADS = 16;  // more than the phone has processors, as some jobs only wait
 
-  void Work() {
+  void RunQueuedJobs() {
     std::unique_lock lock(_mutex);
     while (!_isStopped) {
       if (_queue.empty()) {
-        ++_idleThreads;
-        _stateChanged.wait(lock, [&] { return _isStopped || !_queue.empty(); });
-        --_idleThreads;
+        ++_idleThreadCount;
+        _stateChangedCondition.wait(lock, [&] { return _isStopped || !_queue.empty(); });
+        --_idleThreadCount;
         continue;
       }
-      Item item = std::move(_queue.front());
+      QueuedJob job = std::move(_queue.front());
       _queue.pop_front();
       lock.unlock();
       try {
-        item.Work();
+        job.Work();
       } catch (...) {
         WriteException(std::current_exception());
       }
-      item = {};
+      job = {};
       lock.lock();
     }
-    --_runningThreads;
-    _stateChanged.notify_all();
+    --_runningThreadCount;
+    _stateChangedCondition.notify_all();
   }
 
   std::mutex _mutex;
-  std::condition_variable _stateChanged;
-  std::deque<Item> _queue;
+  std::condition_variable _stateChangedCondition;
+  std::deque<QueuedJob> _queue;
   std::vector<std::thread> _threads;
-  int _runningThreads = 0;
-  std::size_t _idleThreads = 0;
+  int _runningThreadCount = 0;
+  std::size_t _idleThreadCount = 0;
   bool _isStopped = false;
 };
 
 }  // namespace
 
-void RunInThreadPool(std::function<void()> work) { ThreadPool::Current(true)->Run(std::move(work)); }
+void RunInThreadPool(std::function<void()> work) { ThreadPool::GetOrRemovePool(true)->QueueWork(std::move(work)); }
 
 void StopThreadPool(double limitSeconds) {
-  if (const auto pool = ThreadPool::Current(false)) pool->Stop(limitSeconds);
+  if (const auto pool = ThreadPool::GetOrRemovePool(false)) pool->Stop(limitSeconds);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Runs work in a thread pool. The main thread checks whether it is done.
+// Runs work in a thread pool. The main thread checks with IsDone() whether the work has ended.
 #pragma once
 
 #include <atomic>
@@ -22,7 +22,7 @@ template <class T>
 class Job : public AsyncOperation {
  public:
   bool IsDone() const override { return _isDone.load(std::memory_order_acquire); }
-  // The result of the work, or the exception that ended it. Throws std::logic_error before it is done.
+  // Returns the result or rethrows the exception of the work. Throws std::logic_error while IsDone() is false.
   const T& Result() const {
     if (!IsDone()) throw std::logic_error("The job has not ended yet.");
     if (_failure) std::rethrow_exception(_failure);
@@ -45,7 +45,7 @@ class Job : public AsyncOperation {
   std::atomic<bool> _isDone{false};
 };
 
-// Queues work for the thread pool. Until it has finished, it pauses a virtual clock (Clock::PauseWhileBusy).
+// Queues work for the thread pool. A virtual clock pauses meanwhile, up to a time limit: see Clock::PauseWhileBusy().
 void RunInThreadPool(std::function<void()> work);
 
 // The result of a job whose work returns void.

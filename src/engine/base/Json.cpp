@@ -8,89 +8,98 @@ namespace plom {
 namespace {
 
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors write it at the start of a file
-// Bytes. Longer texts get a parser of their own, because a reused parser keeps 14 times the memory of its longest text.
-constexpr std::size_t MAX_SHARED_PARSER_TEXT = 1 << 15;
+// Longer texts do not use the shared parser, because it keeps 14 times the memory of its longest text.
+constexpr std::size_t MAX_SHARED_PARSER_BYTES = 1 << 15;
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// Returns the length of the number at the start of the text, and true if it is a valid number out of our types' range.
+// Returns the length of the number at the start of the text, and whether the number is valid but out of range: an
+// integer that does not fit into 64 bits, or a decimal number that double cannot store.
 std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
-  std::size_t end = 0;
+  std::size_t position = 0;
   const auto skipDigits = [&] {
-    const std::size_t start = end;
-    while (end < text.size() && IsDigit(text[end])) ++end;
-    return end - start;
+    const std::size_t start = position;
+    while (position < text.size() && IsDigit(text[position])) ++position;
+    return position - start;
   };
-  const auto skipOneOf = [&](std::string_view letters) {
-    return end < text.size() && letters.find(text[end]) != std::string_view::npos && ++end;
+  const auto skipOneOf = [&](std::string_view characters) {
+    return position < text.size() && characters.find(text[position]) != std::string_view::npos && ++position;
   };
   skipOneOf("-");
-  const std::size_t firstDigit = end;
+  const std::size_t firstDigitIndex = position;
   const std::size_t digitCount = skipDigits();
-  bool isNumber = digitCount == 1 || (digitCount > 1 && text[firstDigit] != '0');
+  bool isValidNumber = digitCount == 1 || (digitCount > 1 && text[firstDigitIndex] != '0');
   const bool hasDecimals = skipOneOf(".");
-  if (hasDecimals) isNumber = skipDigits() > 0 && isNumber;
+  if (hasDecimals) isValidNumber = skipDigits() > 0 && isValidNumber;
   const bool hasExponent = skipOneOf("eE");
   if (hasExponent) {
     skipOneOf("+-");
-    isNumber = skipDigits() > 0 && isNumber;
+    isValidNumber = skipDigits() > 0 && isValidNumber;
   }
-  const auto isTooLarge = [&](auto whole) {
-    return std::from_chars(text.data(), text.data() + end, whole).ec == std::errc::result_out_of_range;
+  const auto isOutOfIntegerRange = [&](auto integer) {
+    return std::from_chars(text.data(), text.data() + position, integer).ec == std::errc::result_out_of_range;
   };
   const bool isInteger = !hasDecimals && !hasExponent;
-  return {end, isNumber && (isInteger ? isTooLarge(std::int64_t()) && (firstDigit > 0 || isTooLarge(std::uint64_t()))
-                                      : !ParseDouble(text.substr(0, end)))};
+  return {position, isValidNumber && (isInteger ? isOutOfIntegerRange(std::int64_t()) &&
+                                                      (firstDigitIndex > 0 || isOutOfIntegerRange(std::uint64_t()))
+                                                : !ParseDouble(text.substr(0, position)))};
 }
 
-// Returns the UTF-16 code unit if the text begins with an escape such as "\\u00e4", else std::nullopt.
+// Returns the UTF-16 code unit if the text begins with an escape such as \u00e4, else std::nullopt.
 std::optional<unsigned> ParseUnicodeEscape(std::string_view text) {
-  constexpr std::size_t LENGTH = 6;
-  unsigned unit = 0;
-  if (text.size() < LENGTH || !text.starts_with("\\u")) return {};
-  const auto end = std::from_chars(text.data() + 2, text.data() + LENGTH, unit, 16).ptr;
-  return end == text.data() + LENGTH ? std::optional(unit) : std::nullopt;
+  constexpr std::size_t ESCAPE_LENGTH = 6;
+  unsigned codeUnit = 0;
+  if (text.size() < ESCAPE_LENGTH || !text.starts_with("\\u")) return {};
+  const auto end = std::from_chars(text.data() + 2, text.data() + ESCAPE_LENGTH, codeUnit, 16).ptr;
+  return end == text.data() + ESCAPE_LENGTH ? std::optional(codeUnit) : std::nullopt;
 }
 
-// Replaces invalid characters by U+FFFD and writes numbers that are out of range as texts. Other errors remain.
-std::string Repair(std::string_view invalid) {
-  constexpr std::size_t ESCAPE = 6;
-  const std::string text = FromCodePoints(ToCodePoints(invalid));
-  const auto isHighSurrogate = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xD800 >> 10; };
-  const auto isLowSurrogate = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xDC00 >> 10; };
-  std::string repaired;
-  repaired.reserve(text.size());
+// Replaces invalid characters by U+FFFD, and turns numbers that are out of range into texts. Other errors remain.
+std::string RepairJson(std::string_view invalidJson) {
+  constexpr std::size_t ESCAPE_LENGTH = 6;
+  const std::string utf8Json = FromCodePoints(ToCodePoints(invalidJson));
+  const auto isHighSurrogate = [](std::optional<unsigned> codeUnit) {
+    return codeUnit && *codeUnit >> 10 == 0xD800 >> 10;
+  };
+  const auto isLowSurrogate = [](std::optional<unsigned> codeUnit) {
+    return codeUnit && *codeUnit >> 10 == 0xDC00 >> 10;
+  };
+  std::string repairedText;
+  repairedText.reserve(utf8Json.size());
   bool isInString = false;
-  for (std::size_t i = 0; i < text.size();) {
-    const std::string_view restOfText = std::string_view(text).substr(i);
-    std::size_t length = 1;
-    if (isInString && text[i] == '\\') {
-      const auto unit = ParseUnicodeEscape(restOfText);
-      const bool isPair = isHighSurrogate(unit) && isLowSurrogate(ParseUnicodeEscape(restOfText.substr(ESCAPE)));
-      length = isPair ? 2 * ESCAPE : unit ? ESCAPE : std::min<std::size_t>(2, restOfText.size());
-      if (!isPair && (isHighSurrogate(unit) || isLowSurrogate(unit))) {
-        repaired += "\\uFFFD";
-        i += length;
+  for (std::size_t i = 0; i < utf8Json.size();) {
+    const std::string_view restOfText = std::string_view(utf8Json).substr(i);
+    std::size_t tokenLength = 1;
+    if (isInString && utf8Json[i] == '\\') {
+      const auto codeUnit = ParseUnicodeEscape(restOfText);
+      const bool isSurrogatePair =
+          isHighSurrogate(codeUnit) && isLowSurrogate(ParseUnicodeEscape(restOfText.substr(ESCAPE_LENGTH)));
+      tokenLength = isSurrogatePair ? 2 * ESCAPE_LENGTH
+                    : codeUnit      ? ESCAPE_LENGTH
+                                    : std::min<std::size_t>(2, restOfText.size());
+      if (!isSurrogatePair && (isHighSurrogate(codeUnit) || isLowSurrogate(codeUnit))) {
+        repairedText += "\\uFFFD";
+        i += tokenLength;
         continue;
       }
-    } else if (text[i] == '"') {
+    } else if (utf8Json[i] == '"') {
       isInString = !isInString;
-    } else if (!isInString && (text[i] == '-' || IsDigit(text[i]))) {
-      const auto [end, isTooLarge] = ScanNumber(restOfText);
-      length = end;
-      if (isTooLarge) {
-        repaired.append("\"").append(restOfText.substr(0, length)).append("\"");
-        i += length;
+    } else if (!isInString && (utf8Json[i] == '-' || IsDigit(utf8Json[i]))) {
+      const auto [numberLength, isOutOfRange] = ScanNumber(restOfText);
+      tokenLength = numberLength;
+      if (isOutOfRange) {
+        repairedText.append("\"").append(restOfText.substr(0, tokenLength)).append("\"");
+        i += tokenLength;
         continue;
       }
     }
-    repaired += restOfText.substr(0, length);
-    i += length;
+    repairedText += restOfText.substr(0, tokenLength);
+    i += tokenLength;
   }
-  return repaired;
+  return repairedText;
 }
 
-std::string_view KindName(char tag) {
+std::string_view DescribeKind(char tag) {
   switch (tag) {
     case 'n': return "null";
     case 't':
@@ -103,54 +112,54 @@ std::string_view KindName(char tag) {
 }
 
 template <class Number>
-std::string ShortestText(Number value) {
+std::string ShortestNumberText(Number value) {
   char digits[32];
   return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
 }
 
 }  // namespace
 
-JsonError JsonError::Within(std::string_view step) const {
-  const bool needsDot = !_path.empty() && _path.front() != '[';
-  return JsonError(_problem, std::string(step) + (needsDot ? "." : "") + _path);
+JsonError JsonError::WithPathPrefix(std::string_view memberOrIndex) const {
+  const bool needsDot = !_memberPath.empty() && _memberPath.front() != '[';
+  return JsonError(_problem, std::string(memberOrIndex) + (needsDot ? "." : "") + _memberPath);
 }
 
-struct JsonDocument::Parts {
+struct JsonDocument::ParsedText {
   simdjson::dom::parser OwnParser;
-  simdjson::dom::parser* Parser = &OwnParser;
+  simdjson::dom::parser* UsedParser = &OwnParser;
 
-  Parts(std::string_view text, bool hasPadding) {
+  ParsedText(std::string_view text, bool hasPadding) {
     if (text.starts_with(BYTE_ORDER_MARK)) text.remove_prefix(BYTE_ORDER_MARK.size());
-    thread_local simdjson::dom::parser shared;
-    thread_local bool isSharedInUse = false;
-    if (text.size() <= MAX_SHARED_PARSER_TEXT && !isSharedInUse) {
-      Parser = &shared;
-      IsSharedInUse = &isSharedInUse;
-      isSharedInUse = true;
+    thread_local simdjson::dom::parser sharedParser;
+    thread_local bool isSharedParserInUse = false;
+    if (text.size() <= MAX_SHARED_PARSER_BYTES && !isSharedParserInUse) {
+      UsedParser = &sharedParser;
+      SharedParserInUseFlag = &isSharedParserInUse;
+      isSharedParserInUse = true;
     }
-    auto error = Parser->parse(text.data(), text.size(), !hasPadding).error();
+    auto error = UsedParser->parse(text.data(), text.size(), !hasPadding).error();
     if (error != simdjson::SUCCESS && error != simdjson::EMPTY && error != simdjson::MEMALLOC &&
         error != simdjson::CAPACITY)
-      error = Parser->parse(Repair(text)).error();
+      error = UsedParser->parse(RepairJson(text)).error();
     if (error != simdjson::SUCCESS) {
-      if (IsSharedInUse) *IsSharedInUse = false;
+      if (SharedParserInUseFlag) *SharedParserInUseFlag = false;
       if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");
       throw JsonError(std::string("The text is not JSON: ") + simdjson::error_message(error));
     }
   }
-  ~Parts() {
-    if (IsSharedInUse) *IsSharedInUse = false;
+  ~ParsedText() {
+    if (SharedParserInUseFlag) *SharedParserInUseFlag = false;
   }
-  bool* IsSharedInUse = nullptr;
+  bool* SharedParserInUseFlag = nullptr;  // null if OwnParser is used
 };
 
 JsonDocument::JsonDocument(const std::string& text)
-    : _parts(std::make_unique<Parts>(text, text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
-JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Parts>(text, false)) {}
+    : _parsedText(std::make_unique<ParsedText>(text, text.capacity() - text.size() >= simdjson::SIMDJSON_PADDING)) {}
+JsonDocument::JsonDocument(std::string_view text) : _parsedText(std::make_unique<ParsedText>(text, false)) {}
 JsonDocument::~JsonDocument() = default;
 
 JsonValue JsonDocument::Root() const {
-  const auto& document = _parts->Parser->doc;
+  const auto& document = _parsedText->UsedParser->doc;
   return {document.tape.get(), document.tape.get() + 1, document.string_buf.get()};
 }
 
@@ -166,8 +175,8 @@ JsonKind JsonValue::Kind() const {
   }
 }
 
-void JsonValue::Fail(const char* expected) const {
-  throw JsonError(std::string("expected ") + expected + ", found " + std::string(KindName(Tag())) + ".");
+void JsonValue::ThrowExpected(const char* expected) const {
+  throw JsonError(std::string("expected ") + expected + ", found " + std::string(DescribeKind(Tag())) + ".");
 }
 
 bool JsonValue::AsBoolean() const {
@@ -177,13 +186,13 @@ bool JsonValue::AsBoolean() const {
     if (EqualsIgnoreCase(AsRawText(), "true")) return true;
     if (EqualsIgnoreCase(AsRawText(), "false")) return false;
   }
-  Fail("true or false");
+  ThrowExpected("true or false");
 }
 
 bool JsonValue::IsInteger() const {
   if (Tag() != 'd') return Tag() == 'l';
-  constexpr double LIMIT = 9007199254740992;  // double stores all integers up to here exactly
-  return std::abs(AsDouble()) <= LIMIT && AsDouble() == std::trunc(AsDouble());
+  constexpr double MAX_EXACT_INTEGER = 9007199254740992;  // double stores all integers up to this one exactly
+  return std::abs(AsDouble()) <= MAX_EXACT_INTEGER && AsDouble() == std::trunc(AsDouble());
 }
 
 std::int64_t JsonValue::AsInteger() const {
@@ -191,7 +200,7 @@ std::int64_t JsonValue::AsInteger() const {
   if (IsInteger()) return static_cast<std::int64_t>(AsDouble());
   if (Tag() == '"')
     if (const auto number = ParseInteger(AsRawText())) return *number;
-  Fail("a whole number");
+  ThrowExpected("a whole number");
 }
 
 double JsonValue::AsDouble() const {
@@ -206,13 +215,13 @@ double JsonValue::AsDouble() const {
     case '"':
       if (const auto number = ParseDouble(AsRawText())) return *number;
       [[fallthrough]];
-    default: Fail("a number");
+    default: ThrowExpected("a number");
   }
 }
 
 std::string_view JsonValue::AsRawText() const {
-  Expect('"', "a text");
-  const std::uint8_t* text = _texts + (*_tapePosition & PAYLOAD);
+  ThrowUnlessTag('"', "a text");
+  const std::uint8_t* text = _textBuffer + (*_tapePosition & PAYLOAD_MASK);
   std::uint32_t length;
   std::memcpy(&length, text, sizeof length);
   return {reinterpret_cast<const char*>(text + sizeof length), length};
@@ -223,79 +232,79 @@ std::string JsonValue::AsText() const {
     case '"': return std::string(AsRawText());
     case 'l': return std::to_string(static_cast<std::int64_t>(_tapePosition[1]));
     case 'u': return std::to_string(_tapePosition[1]);
-    case 'd': return ShortestText(AsDouble());
+    case 'd': return ShortestNumberText(AsDouble());
     case 't': return "True";
     case 'f': return "False";
-    default: Fail("a text");
+    default: ThrowExpected("a text");
   }
 }
 
-std::string JsonValue::Json() const { return ToJson(As<JsonNode>()); }
+std::string JsonValue::JsonText() const { return ToJson(As<JsonNode>()); }
 
 std::optional<JsonValue> JsonValue::Member(std::string_view name) const {
-  std::optional<JsonValue> found;
-  ForEachMember([&](std::string_view member, const JsonValue& value) {
-    if (member == name) found = value;
+  std::optional<JsonValue> foundMember;
+  ForEachMember([&](std::string_view memberName, const JsonValue& value) {
+    if (memberName == name) foundMember = value;
   });
-  return found;
+  return foundMember;
 }
 
-JsonValue JsonValue::Required(std::string_view name) const {
+JsonValue JsonValue::RequiredMember(std::string_view name) const {
   if (const auto member = Member(name)) return *member;
   throw JsonError("the member \"" + std::string(name) + "\" is missing.");
 }
 
 std::size_t JsonValue::Count() const { return *_tapePosition >> 32 & 0xFFFFFF; }
 
-void JsonWriter::AddComma() {
-  if (!_isFirstValue) _text += ',';
-  _isFirstValue = false;
+void JsonWriter::AddCommaIfNeeded() {
+  if (!_skipsNextComma) _text += ',';
+  _skipsNextComma = false;
 }
 
 void JsonWriter::Raw(std::string_view json) {
-  AddComma();
+  AddCommaIfNeeded();
   _text += json;
 }
 
-void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
-void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
-void JsonWriter::Value(std::int64_t value) { Raw(ShortestText(value)); }
-void JsonWriter::Value(std::uint64_t value) { Raw(ShortestText(value)); }
+void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? ShortestNumberText(value) : "null"); }
+void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? ShortestNumberText(value) : "null"); }
+void JsonWriter::Value(std::int64_t value) { Raw(ShortestNumberText(value)); }
+void JsonWriter::Value(std::uint64_t value) { Raw(ShortestNumberText(value)); }
 
 void JsonWriter::Value(std::string_view value) {
-  AddComma();
-  Quote(value);
+  AddCommaIfNeeded();
+  AddQuotedText(value);
 }
 
 void JsonWriter::Name(std::string_view name) {
-  AddComma();
-  Quote(name);
+  AddCommaIfNeeded();
+  AddQuotedText(name);
   _text += ':';
-  _isFirstValue = true;
+  _skipsNextComma = true;
 }
 
-void JsonWriter::Open(char bracket) {
-  AddComma();
+void JsonWriter::OpenBracket(char bracket) {
+  AddCommaIfNeeded();
   _text += bracket;
-  _isFirstValue = true;
+  _skipsNextComma = true;
 }
 
-void JsonWriter::Close(char bracket) {
+void JsonWriter::CloseBracket(char bracket) {
   _text += bracket;
-  _isFirstValue = false;
+  _skipsNextComma = false;
 }
 
-void JsonWriter::Quote(std::string_view text) {
-  // Replaces invalid UTF-8, for example where a text was cut within a character. It would make the document unreadable.
-  if (!simdjson::validate_utf8(text.data(), text.size())) return Quote(FromCodePoints(ToCodePoints(text)));
+void JsonWriter::AddQuotedText(std::string_view text) {
+  // Replaces invalid UTF-8, such as a character that was cut in half, because it would make the document unreadable.
+  if (!simdjson::validate_utf8(text.data(), text.size())) return AddQuotedText(FromCodePoints(ToCodePoints(text)));
   _text += '"';
-  std::size_t pendingStart = 0;
-  const auto isPlain = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
+  std::size_t firstUncopiedIndex = 0;
+  const auto needsNoEscape = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
-    if (isPlain(c)) continue;
-    _text += text.substr(pendingStart, i - pendingStart);
-    pendingStart = i + 1;
+    if (needsNoEscape(c)) continue;
+    _text += text.substr(firstUncopiedIndex, i - firstUncopiedIndex);
+    firstUncopiedIndex = i + 1;
     switch (c) {
       case '"': _text += "\\\""; break;
       case '\\': _text += "\\\\"; break;
@@ -305,7 +314,7 @@ void JsonWriter::Quote(std::string_view text) {
       default: _text += Format("\\u{0:x4}", static_cast<int>(c));
     }
   }
-  _text += text.substr(pendingStart);
+  _text += text.substr(firstUncopiedIndex);
   _text += '"';
 }
 
@@ -345,26 +354,27 @@ void JsonConverter<JsonNode>::Write(JsonWriter& writer, const JsonNode& node) {
 namespace json {
 
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record) {
-  const std::size_t count = members.size();
-  std::size_t nextIndex = 0;  // the search starts here, as JSON usually has the members in the same order
+  const std::size_t memberCount = members.size();
+  std::size_t searchStartIndex = 0;  // after the last found member, as JSON usually has the members in the same order
   object.ForEachMember([&](std::string_view name, const JsonValue& value) {
-    const auto find = [&](auto matches) {
-      for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t index = nextIndex + i < count ? nextIndex + i : nextIndex + i - count;
+    const auto findMemberIndex = [&](auto matches) {
+      for (std::size_t i = 0; i < memberCount; ++i) {
+        const std::size_t index =
+            searchStartIndex + i < memberCount ? searchStartIndex + i : searchStartIndex + i - memberCount;
         if (members[index].Name.size() == name.size() && matches(members[index].Name, name)) return index;
       }
-      return count;
+      return memberCount;
     };
-    std::size_t index = find([](std::string_view a, std::string_view b) { return a == b; });
-    if (index == count) index = find(EqualsIgnoreCase);
-    if (index == count) return;
-    const MemberEntry& member = members[index];
+    std::size_t memberIndex = findMemberIndex([](std::string_view a, std::string_view b) { return a == b; });
+    if (memberIndex == memberCount) memberIndex = findMemberIndex(EqualsIgnoreCase);
+    if (memberIndex == memberCount) return;
+    const MemberEntry& member = members[memberIndex];
     try {
       member.Read(value, static_cast<char*>(record) + member.Offset);
     } catch (const JsonError& error) {
-      throw error.Within(member.Name);
+      throw error.WithPathPrefix(member.Name);
     }
-    nextIndex = index + 1 == count ? 0 : index + 1;
+    searchStartIndex = memberIndex + 1 == memberCount ? 0 : memberIndex + 1;
   });
 }
 
@@ -378,9 +388,9 @@ void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, c
 }
 
 std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
-                            std::optional<std::int64_t> (*parse)(std::string_view)) {
+                            std::optional<std::int64_t> (*parseName)(std::string_view)) {
   if (value.Kind() == JsonKind::Text && isDescribed)
-    if (const auto number = parse(value.AsRawText())) return *number;
+    if (const auto number = parseName(value.AsRawText())) return *number;
   return value.AsInteger();
 }
 

@@ -3,10 +3,12 @@
 //   auto company = FromJson<CompanyViewModel>(response);
 //   std::string body = ToJson(request);
 //
-// Reading ignores the case of names and skips unknown members. Missing members keep their initial value. Null clears
-// texts, lists, maps, records, pointers and std::optional, and leaves a time unchanged. For numbers, booleans, enums
-// and Guids, null is an error. An empty text clears an std::optional, unless that holds a text. An enum can have
-// numbers without a name.
+// Reading:
+// - The case of member names is ignored. Unknown members are skipped, and missing members keep their initial value.
+// - Null clears texts, lists, maps, pointers and std::optional, resets structs to their initial values, and leaves a
+//   time unchanged. For numbers, booleans, enums and Guids, null is an error.
+// - An empty text clears an std::optional, except an std::optional<std::string>.
+// - Enums are read from numbers, also from numbers without a name. With PLOM_DESCRIBE_ENUM, names are allowed, too.
 //
 // Writing gives numbers in their shortest form, infinite numbers and NaN as null, enums as numbers, and empty pointers
 // and std::optional as null.
@@ -27,26 +29,28 @@
 
 namespace plom {
 
-// Thrown for invalid JSON, and for values of the wrong type: their message names the member and the expected type.
+// Thrown for invalid JSON and for wrong values. Example: "Path[1].Latitude: expected a number, found a text."
 class JsonError : public std::runtime_error {
  public:
-  explicit JsonError(std::string problem, std::string path = {})
-      : std::runtime_error(path.empty() ? problem : path + ": " + problem),
+  explicit JsonError(std::string problem, std::string memberPath = {})
+      : std::runtime_error(memberPath.empty() ? problem : memberPath + ": " + problem),
         _problem(std::move(problem)),
-        _path(std::move(path)) {}
-  JsonError Within(std::string_view step) const;  // adds a member's name or "[3]" before the path
+        _memberPath(std::move(memberPath)) {}
+  // Returns a copy with a member's name or an index such as "[3]" before the path.
+  JsonError WithPathPrefix(std::string_view memberOrIndex) const;
 
  private:
   std::string _problem;
-  std::string _path;
+  std::string _memberPath;
 };
 
 // A map with text keys that keeps the order of the document.
 template <class V>
 using JsonMap = std::vector<std::pair<std::string, V>>;
 
+// Returns the value of this key, or null if the map does not contain the key.
 template <class V>
-const V* FindIn(const JsonMap<V>& map, std::string_view key) {
+const V* FindByKey(const JsonMap<V>& map, std::string_view key) {
   for (const auto& [name, value] : map)
     if (name == key) return &value;
   return nullptr;
@@ -54,12 +58,12 @@ const V* FindIn(const JsonMap<V>& map, std::string_view key) {
 
 enum class JsonKind { Null, Boolean, Number, Text, Array, Object };
 
-// A value in a JsonDocument. It points into the document and is only valid as long as that exists.
+// A value in a JsonDocument. It points into the document, and is only valid as long as the document exists.
 class JsonValue {
  public:
   JsonKind Kind() const;
   bool IsNull() const { return Tag() == 'n'; }
-  bool IsInteger() const;  // a number that AsInteger() returns exactly
+  bool IsInteger() const;  // true for a number that AsInteger() returns exactly
 
   // AsBoolean() to AsText() convert the value if possible: the text "12.5" to a number, the number 3 to a text.
   // Otherwise they throw a JsonError.
@@ -68,7 +72,7 @@ class JsonValue {
   double AsDouble() const;
   std::string AsText() const;
   std::string_view AsRawText() const;  // throws a JsonError if the value is no text
-  std::string Json() const;            // the value as compact JSON
+  std::string JsonText() const;        // the value as compact JSON
 
   template <class T>
   T As() const;
@@ -76,60 +80,62 @@ class JsonValue {
   // Returns the object's member with exactly this name, or std::nullopt.
   std::optional<JsonValue> Member(std::string_view name) const;
   // Like Member(), but throws a JsonError if the member is missing.
-  JsonValue Required(std::string_view name) const;
+  JsonValue RequiredMember(std::string_view name) const;
 
   // Calls visit(value) for each element of an array, visit(name, value) for each member of an object.
   template <class Visit>
   void ForEachElement(Visit&& visit) const {
-    Expect('[', "a list");
-    for (JsonValue element = First(); element._tapePosition < End(); element = element.Next()) visit(element);
+    ThrowUnlessTag('[', "a list");
+    for (JsonValue element = FirstChild(); element._tapePosition < ChildrenEnd(); element = element.NextValue())
+      visit(element);
   }
   template <class Visit>
   void ForEachMember(Visit&& visit) const {
-    Expect('{', "an object");
-    for (JsonValue name = First(); name._tapePosition < End();) {
-      const JsonValue value = name.Next();
+    ThrowUnlessTag('{', "an object");
+    for (JsonValue name = FirstChild(); name._tapePosition < ChildrenEnd();) {
+      const JsonValue value = name.NextValue();
       visit(name.AsRawText(), value);
-      name = value.Next();
+      name = value.NextValue();
     }
   }
-  std::size_t Count() const;  // number of elements or members, at most 16 million
+  std::size_t Count() const;  // number of elements or members; stops counting at 16 million
 
  private:
   friend class JsonDocument;
-  JsonValue(const std::uint64_t* tape, const std::uint64_t* tapePosition, const std::uint8_t* texts)
-      : _tape(tape), _tapePosition(tapePosition), _texts(texts) {}
+  JsonValue(const std::uint64_t* tape, const std::uint64_t* tapePosition, const std::uint8_t* textBuffer)
+      : _tape(tape), _tapePosition(tapePosition), _textBuffer(textBuffer) {}
 
-  // A parsed document is an array of 64-bit words. The highest byte is a letter for the type, the others depend on it.
+  // The parser stores a document as a "tape" of 64-bit words. The first word of each value has a letter for the value's
+  // type in its highest byte.
   static constexpr int TAG_SHIFT = 56;
-  static constexpr std::uint64_t PAYLOAD = 0x00FFFFFFFFFFFFFF;
+  static constexpr std::uint64_t PAYLOAD_MASK = 0x00FFFFFFFFFFFFFF;
   char Tag() const { return static_cast<char>(*_tapePosition >> TAG_SHIFT); }
-  JsonValue First() const { return {_tape, _tapePosition + 1, _texts}; }
-  const std::uint64_t* End() const { return _tape + static_cast<std::uint32_t>(*_tapePosition) - 1; }
-  JsonValue Next() const {
+  JsonValue FirstChild() const { return {_tape, _tapePosition + 1, _textBuffer}; }
+  const std::uint64_t* ChildrenEnd() const { return _tape + static_cast<std::uint32_t>(*_tapePosition) - 1; }
+  JsonValue NextValue() const {
     switch (Tag()) {
       case '{':
-      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_tapePosition), _texts};
+      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_tapePosition), _textBuffer};
       case 'l':
       case 'u':
-      case 'd': return {_tape, _tapePosition + 2, _texts};
-      default: return {_tape, _tapePosition + 1, _texts};
+      case 'd': return {_tape, _tapePosition + 2, _textBuffer};
+      default: return {_tape, _tapePosition + 1, _textBuffer};
     }
   }
-  void Expect(char tag, const char* what) const {
-    if (Tag() != tag) Fail(what);
+  void ThrowUnlessTag(char tag, const char* expected) const {
+    if (Tag() != tag) ThrowExpected(expected);
   }
-  [[noreturn]] void Fail(const char* expected) const;
+  [[noreturn]] void ThrowExpected(const char* expected) const;
 
   const std::uint64_t* _tape;
   const std::uint64_t* _tapePosition;
-  const std::uint8_t* _texts;
+  const std::uint8_t* _textBuffer;
 };
 
 // A parsed JSON text. JsonValues point into it.
 class JsonDocument {
  public:
-  // Parses the text without copying it if its capacity has room for some more bytes.
+  // Copies the text, except if it is a std::string with enough spare capacity for the parser.
   explicit JsonDocument(const std::string& text);
   explicit JsonDocument(std::string_view text);
   ~JsonDocument();
@@ -137,8 +143,8 @@ class JsonDocument {
   JsonValue Root() const;
 
  private:
-  struct Parts;
-  std::unique_ptr<Parts> _parts;
+  struct ParsedText;
+  std::unique_ptr<ParsedText> _parsedText;
 };
 
 // Appends JSON values to a text. Adds the commas between them.
@@ -153,25 +159,25 @@ class JsonWriter {
   void Value(std::int64_t value);
   void Value(std::uint64_t value);
   void Value(std::string_view value);
-  void Raw(std::string_view json);  // a complete JSON value
+  void Raw(std::string_view json);  // appends a complete JSON value as it is
 
   void Name(std::string_view name);  // starts a member: write its value next
-  void BeginObject() { Open('{'); }
-  void EndObject() { Close('}'); }
-  void BeginArray() { Open('['); }
-  void EndArray() { Close(']'); }
+  void BeginObject() { OpenBracket('{'); }
+  void EndObject() { CloseBracket('}'); }
+  void BeginArray() { OpenBracket('['); }
+  void EndArray() { CloseBracket(']'); }
 
  private:
-  void AddComma();
-  void Open(char bracket);
-  void Close(char bracket);
-  void Quote(std::string_view text);
+  void AddCommaIfNeeded();
+  void OpenBracket(char bracket);
+  void CloseBracket(char bracket);
+  void AddQuotedText(std::string_view text);
 
   std::string& _text;
-  bool _isFirstValue = true;
+  bool _skipsNextComma = true;
 };
 
-// Specialise this for types that have their own JSON format, with these functions:
+// Specialise this template for types that have their own JSON format, with these functions:
 //   static T Read(const JsonValue& value);
 //   static void Write(JsonWriter& writer, const T& value);
 template <class T>
@@ -213,7 +219,7 @@ inline constexpr bool IsTextMap<std::map<std::string, V, Rest...>> = true;
 template <class V, class... Rest>
 inline constexpr bool IsTextMap<std::unordered_map<std::string, V, Rest...>> = true;
 
-// A member of a record type. Each type has a table of its members, which is built when it is first needed.
+// An entry in the table of a struct's members. MembersOf() builds this table when it is first called for the struct.
 struct MemberEntry {
   std::string_view Name;
   std::size_t Offset;
@@ -234,10 +240,11 @@ template <class T>
 const std::vector<MemberEntry>& MembersOf() {
   static const auto members = [] {
     std::vector<MemberEntry> entries;
-    const auto sample = std::make_unique<T>();
+    const auto sampleRecord = std::make_unique<T>();
     VisitMembers<T>([&](std::string_view name, auto member) {
-      auto& memberOfSample = (*sample).*member;
-      const auto offset = reinterpret_cast<const char*>(&memberOfSample) - reinterpret_cast<const char*>(sample.get());
+      auto& memberOfSample = (*sampleRecord).*member;
+      const auto offset =
+          reinterpret_cast<const char*>(&memberOfSample) - reinterpret_cast<const char*>(sampleRecord.get());
       using M = std::remove_reference_t<decltype(memberOfSample)>;
       entries.push_back({name, static_cast<std::size_t>(offset), &ReadMember<M>, &WriteMember<M>});
     });
@@ -246,14 +253,14 @@ const std::vector<MemberEntry>& MembersOf() {
   return members;
 }
 
-// Sets those members of the record that the JSON object has.
+// Copies the values of the JSON object to the members of the struct with the same names.
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record);
 void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record);
 
 std::int64_t ReadEnumNumber(const JsonValue& value, bool isDescribed,
-                            std::optional<std::int64_t> (*parse)(std::string_view));
+                            std::optional<std::int64_t> (*parseName)(std::string_view));
 template <class T>
-void CheckRange(std::int64_t number) {
+void ThrowIfOutOfRange(std::int64_t number) {
   if (!std::in_range<T>(number)) throw JsonError("the number " + std::to_string(number) + " is out of range.");
 }
 
@@ -270,18 +277,18 @@ void ReadJson(const JsonValue& value, T& target) {
     target = static_cast<T>(value.AsDouble());
   } else if constexpr (std::is_integral_v<T>) {
     const std::int64_t number = value.AsInteger();
-    CheckRange<T>(number);
+    ThrowIfOutOfRange<T>(number);
     target = static_cast<T>(number);
   } else if constexpr (std::is_enum_v<T>) {
     std::int64_t number;
     if constexpr (DescribedEnum<T>)
       number = ReadEnumNumber(value, true, [](std::string_view name) -> std::optional<std::int64_t> {
-        const auto parsed = ParseEnum<T>(name, true);
-        return parsed ? std::optional(static_cast<std::int64_t>(*parsed)) : std::nullopt;
+        const auto enumValue = ParseEnum<T>(name, true);
+        return enumValue ? std::optional(static_cast<std::int64_t>(*enumValue)) : std::nullopt;
       });
     else
       number = ReadEnumNumber(value, false, nullptr);
-    CheckRange<std::underlying_type_t<T>>(number);
+    ThrowIfOutOfRange<std::underlying_type_t<T>>(number);
     target = static_cast<T>(number);
   } else if constexpr (std::is_same_v<T, std::string>) {
     if (value.IsNull())
@@ -299,9 +306,9 @@ void ReadJson(const JsonValue& value, T& target) {
     target = *time;
   } else if constexpr (IsInstanceOf<T, std::optional>) {
     using Inner = typename T::value_type;
-    const bool isNoValue = value.IsNull() || (!std::is_same_v<Inner, std::string> && value.Kind() == JsonKind::Text &&
-                                              value.AsRawText().empty());
-    if (isNoValue)
+    const bool shouldClear = value.IsNull() || (!std::is_same_v<Inner, std::string> && value.Kind() == JsonKind::Text &&
+                                                value.AsRawText().empty());
+    if (shouldClear)
       target.reset();
     else
       ReadJson(value, target.emplace());
@@ -323,7 +330,7 @@ void ReadJson(const JsonValue& value, T& target) {
         else
           ReadJson(member, target[std::string(name)]);
       } catch (const JsonError& error) {
-        throw error.Within(name);
+        throw error.WithPathPrefix(name);
       }
     });
   } else if constexpr (IsInstanceOf<T, std::vector>) {
@@ -337,7 +344,7 @@ void ReadJson(const JsonValue& value, T& target) {
         else
           ReadJson(element, target.emplace_back());
       } catch (const JsonError& error) {
-        throw error.Within("[" + std::to_string(target.size() - 1) + "]");
+        throw error.WithPathPrefix("[" + std::to_string(target.size() - 1) + "]");
       }
     });
   } else {
@@ -365,7 +372,7 @@ void WriteJson(JsonWriter& writer, const T& value) {
   } else if constexpr (std::is_same_v<T, Guid>) {
     writer.Value(std::string_view(value.Text()));
   } else if constexpr (std::is_same_v<T, UtcTime>) {
-    writer.Value(std::string_view(IsoTime(value)));
+    writer.Value(std::string_view(FormatIsoTime(value)));
   } else if constexpr (IsInstanceOf<T, std::optional> || IsInstanceOf<T, std::shared_ptr> ||
                        IsInstanceOf<T, std::unique_ptr>) {
     if (value)

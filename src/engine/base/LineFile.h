@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// An error in such a file, with its name and line number: "walk.scenario:12: expected …".
+// An error in a line of a text file. The message starts with file and line: "walk.scenario:12: expected …".
 class FileLineError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -17,26 +17,26 @@ class FileLineError : public std::runtime_error {
 
 class FileLine {
  public:
-  FileLine(std::string file, int number, std::vector<std::string> words)
-      : _file(std::move(file)), _number(number), _words(std::move(words)) {}
+  FileLine(std::string file, int lineNumber, std::vector<std::string> words)
+      : _filePath(std::move(file)), _lineNumber(lineNumber), _words(std::move(words)) {}
 
   const std::string& Command() const { return _words.front(); }
-  std::size_t Count() const { return _words.size() - 1; }  // number of arguments
-  // Returns the argument at this index. If it is missing or no number, throws a FileLineError that says what was
-  // expected: the text in "meaning".
+  std::size_t ArgumentCount() const { return _words.size() - 1; }  // number of arguments
+  // Text() and NumberArgument() return the argument at this index. They throw a FileLineError if the argument is
+  // missing or has the wrong type. "meaning" describes the argument in the error's text, such as "degrees of error".
   const std::string& Text(std::size_t index, const char* meaning) const;
-  double Number(std::size_t index, const char* meaning) const;
-  double NumberOr(std::size_t index, double otherwise, const char* meaning) const;
-  // Returns the argument at this index. Throws a FileLineError if it is none of these words.
-  const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
+  double NumberArgument(std::size_t index, const char* meaning) const;
+  double NumberArgumentOr(std::size_t index, double defaultNumber, const char* meaning) const;
+  // Returns the argument at this index. Throws a FileLineError if the argument is not in the list of allowed words.
+  const std::string& ChoiceArgument(std::size_t index, const std::vector<std::string>& allowedWords) const;
 
-  [[noreturn]] void Fail(const std::string& problem) const;
-  std::string Place() const { return _file + ":" + std::to_string(_number); }
-  std::string Text() const;
+  [[noreturn]] void ThrowError(const std::string& problem) const;
+  std::string FileAndLine() const { return _filePath + ":" + std::to_string(_lineNumber); }
+  std::string Text() const;  // the command and its arguments
 
  private:
-  std::string _file;
-  int _number;
+  std::string _filePath;
+  int _lineNumber;
   std::vector<std::string> _words;
 };
 

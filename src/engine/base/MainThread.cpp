@@ -18,7 +18,7 @@ struct PostedActions {
     std::function<void()> Action;
   };
   std::vector<ConditionalAction> ConditionalActions;
-  std::atomic<std::thread::id> MainThread;
+  std::atomic<std::thread::id> MainThreadId;
 };
 
 PostedActions& State() {
@@ -26,7 +26,8 @@ PostedActions& State() {
   return *state;
 }
 
-// Returns true also if the condition throws. Otherwise, code that waits for the condition would wait forever.
+// Returns true if the condition is true. Also returns true if the condition throws, as its action would otherwise wait
+// forever.
 bool IsTrueOrThrows(const std::function<bool()>& condition) {
   try {
     return condition();
@@ -36,18 +37,18 @@ bool IsTrueOrThrows(const std::function<bool()>& condition) {
   }
 }
 
-// Posts the actions whose condition is true. Does not hold the mutex meanwhile, as conditions may lock other mutexes.
+// Posts the actions whose condition is true. Checks the conditions without the mutex, as they may lock other mutexes.
 void PostActionsWithTrueCondition() {
   std::vector<PostedActions::ConditionalAction> waitingActions;
   {
     const std::lock_guard lock(State().Mutex);
     waitingActions.swap(State().ConditionalActions);
   }
-  for (PostedActions::ConditionalAction& entry : waitingActions) {
-    if (IsTrueOrThrows(entry.Condition))
-      PostToMainThread(std::move(entry.Action));
+  for (PostedActions::ConditionalAction& waitingAction : waitingActions) {
+    if (IsTrueOrThrows(waitingAction.Condition))
+      PostToMainThread(std::move(waitingAction.Action));
     else
-      PostToMainThreadWhen(std::move(entry.Condition), std::move(entry.Action));
+      PostToMainThreadWhen(std::move(waitingAction.Condition), std::move(waitingAction.Action));
   }
 }
 
@@ -81,7 +82,7 @@ void RunPostedActions() {
   }
 }
 
-void RegisterMainThread() { State().MainThread = std::this_thread::get_id(); }
-bool IsMainThread() { return State().MainThread.load() == std::this_thread::get_id(); }
+void RegisterMainThread() { State().MainThreadId = std::this_thread::get_id(); }
+bool IsMainThread() { return State().MainThreadId.load() == std::this_thread::get_id(); }
 
 }  // namespace plom

@@ -13,26 +13,26 @@ class MessageHub {
  public:
   template <class Message>
   void Publish(const Message& message) {
-    EventOf<Message>().Invoke(message);
+    EventForMessageType<Message>().Invoke(message);
   }
   template <class Message>
   void Subscribe(Subscriber* owner, std::function<void(const Message&)> listener) {
-    EventOf<Message>().AddListener(owner, std::move(listener));
+    EventForMessageType<Message>().AddListener(owner, std::move(listener));
   }
   template <class Message>
   void Unsubscribe(Subscriber* owner) {
-    EventOf<Message>().RemoveListeners(owner);
+    EventForMessageType<Message>().RemoveListeners(owner);
   }
 
  private:
   template <class Message>
-  Event<const Message&>& EventOf() {
-    auto& slot = _events[typeid(Message)];
-    if (!slot) slot = std::make_shared<Event<const Message&>>();
-    return *std::static_pointer_cast<Event<const Message&>>(slot);
+  Event<const Message&>& EventForMessageType() {
+    auto& event = _eventsByMessageType[typeid(Message)];
+    if (!event) event = std::make_shared<Event<const Message&>>();
+    return *std::static_pointer_cast<Event<const Message&>>(event);
   }
 
-  std::unordered_map<std::type_index, std::shared_ptr<void>> _events;
+  std::unordered_map<std::type_index, std::shared_ptr<void>> _eventsByMessageType;
 };
 
 }  // namespace plom

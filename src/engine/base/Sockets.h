@@ -13,12 +13,12 @@ namespace plom {
 
 // Thrown if the server cannot be reached. Error is the system's error number (errno).
 struct SocketFailure : std::runtime_error {
-  SocketFailure(const std::string& sentence, int error) : std::runtime_error(sentence), Error(error) {}
+  SocketFailure(const std::string& message, int error) : std::runtime_error(message), Error(error) {}
   const int Error;
 };
 
-// The constructor connects, or throws a SocketFailure. Other failures are std::runtime_error. Stopping the token ends
-// the attempt to connect. The timeout does not include the time for the DNS lookup.
+// A TCP connection. The constructor throws a SocketFailure if it cannot connect within the timeout, or if a stop is
+// requested before. The timeout does not include the DNS lookup. All other failures throw std::runtime_error.
 class TcpConnection {
  public:
   TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});
@@ -26,8 +26,8 @@ class TcpConnection {
   TcpConnection(TcpConnection&&) noexcept;
 
   void Send(std::string_view bytes);
-  // Returns the received bytes, at most maximumBytes. The text is empty if the server has closed the connection.
-  // Returns std::nullopt after the timeout.
+  // Returns the received bytes, at most maximumBytes. Returns an empty text if the server has closed the connection,
+  // and std::nullopt after the timeout.
   std::optional<std::string> Receive(std::size_t maximumBytes, double timeoutSeconds);
 
  private:

@@ -12,8 +12,8 @@ class TemporaryFolder {
     std::filesystem::create_directories(Path);
   }
   ~TemporaryFolder() {
-    std::error_code ignored;
-    std::filesystem::remove_all(Path, ignored);
+    std::error_code ignoredError;
+    std::filesystem::remove_all(Path, ignoredError);
   }
   TemporaryFolder(const TemporaryFolder&) = delete;
   TemporaryFolder& operator=(const TemporaryFolder&) = delete;

@@ -11,37 +11,37 @@ namespace {
 constexpr int MAX_NUMBER_LENGTH = 512;  // enough for the largest double with 200 decimals
 constexpr char32_t REPLACEMENT_CHARACTER = 0xFFFD;
 
-template <class... Options>
-std::string ToChars(Options... options) {
+template <class... Arguments>
+std::string ToChars(Arguments... arguments) {
   char text[MAX_NUMBER_LENGTH];
-  const auto [end, error] = std::to_chars(text, text + MAX_NUMBER_LENGTH, options...);
+  const auto [end, error] = std::to_chars(text, text + MAX_NUMBER_LENGTH, arguments...);
   if (error != std::errc()) throw std::invalid_argument("The number has too many decimals to be written.");
   return {text, end};
 }
 
-// Returns true if the complete text is a number. Some phones have no std::from_chars for decimals. There, strtod_l() is
-// used, and numbers that only strtod_l() accepts are rejected.
+// Returns true if the complete text is a number, and stores the number in value. Phones without std::from_chars for
+// decimals use strtod_l(), which would also accept hexadecimal numbers and leading blanks, so these are rejected first.
 bool ParseCompleteNumber(std::string_view text, double& value) {
 #ifdef __cpp_lib_to_chars
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size();
 #else
-  static const locale_t invariant = newlocale(LC_ALL_MASK, "C", nullptr);
+  static const locale_t invariantLocale = newlocale(LC_ALL_MASK, "C", nullptr);
   if (text.find_first_of(" \t\n\v\f\r+") == 0 || text.find_first_of("xX") != std::string_view::npos) return false;
   const std::string number(text);
   char* end = nullptr;
   errno = 0;
-  value = strtod_l(number.c_str(), &end, invariant);
+  value = strtod_l(number.c_str(), &end, invariantLocale);
   const bool isOutOfRange = errno == ERANGE && (value == 0 || std::isinf(value));
   return !isOutOfRange && end == number.c_str() + number.size();
 #endif
 }
 
-std::string FormatGeneral(double value, int digits) {
+std::string FormatGeneral(double value, int significantDigits) {
   if (value == 0) return "0";  // not "-0"
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
-  return ToChars(value, std::chars_format::general, digits);
+  return ToChars(value, std::chars_format::general, significantDigits);
 }
 
 // Writes a number with this many decimals. Rounds halves away from zero: with two decimals, 0.125 becomes 0.13.
@@ -52,84 +52,88 @@ std::string FormatFixed(double value, int decimals) {
   const bool hasMoreDecimals =
       pointIndex != std::string::npos && shortestText.size() - pointIndex - 1 > static_cast<std::size_t>(decimals);
   if (!hasMoreDecimals) return ToChars(value == 0 ? 0 : value, std::chars_format::fixed, decimals);
-  // Rounds the shortest decimal text, digit by digit: 2.675 becomes 2.68, although its binary value is slightly less.
-  std::string digits = shortestText.substr(0, pointIndex + 1 + decimals);
+  // Rounds the decimal text, not the binary value: 2.675 becomes 2.68, although its binary value is slightly less.
+  std::string roundedText = shortestText.substr(0, pointIndex + 1 + decimals);
   if (shortestText[pointIndex + 1 + decimals] >= '5') {
-    auto position = digits.size();
-    while (position > 0) {
-      char& digit = digits[--position];
+    auto digitIndex = roundedText.size();
+    while (digitIndex > 0) {
+      char& digit = roundedText[--digitIndex];
       if (digit == '.' || digit == '-') continue;
       if (digit != '9') {
         ++digit;
         break;
       }
       digit = '0';
-      const bool isFirst = position == 0 || digits[position - 1] == '-';
-      if (isFirst) {
-        digits.insert(position, 1, '1');
+      const bool isFirstDigit = digitIndex == 0 || roundedText[digitIndex - 1] == '-';
+      if (isFirstDigit) {
+        roundedText.insert(digitIndex, 1, '1');
         break;
       }
     }
   }
-  if (decimals == 0) digits.pop_back();
-  const bool isZero = digits.find_first_not_of("-0.") == std::string::npos;
-  return isZero && digits.front() == '-' ? digits.substr(1) : digits;
+  if (decimals == 0) roundedText.pop_back();
+  const bool isZero = roundedText.find_first_not_of("-0.") == std::string::npos;
+  return isZero && roundedText.front() == '-' ? roundedText.substr(1) : roundedText;
 }
 
 // Adds leading zeros, so that there are at least this many digits before the decimal point.
-std::string AddLeadingZeros(std::string number, std::size_t wholeDigits) {
+std::string AddLeadingZeros(std::string number, std::size_t minIntegerDigits) {
   const bool isNegative = number.starts_with('-');
-  const auto existing = std::min(number.find('.'), number.size()) - isNegative;
-  if (existing < wholeDigits) number.insert(isNegative, wholeDigits - existing, '0');
+  const auto integerDigitCount = std::min(number.find('.'), number.size()) - isNegative;
+  if (integerDigitCount < minIntegerDigits) number.insert(isNegative, minIntegerDigits - integerDigitCount, '0');
   return number;
 }
 
 // Formats a number by a pattern of 0 and #, such as "0.##", "0000" or "#.0".
 std::string FormatDecimal(double value, std::string_view pattern) {
-  const auto point = pattern.find('.');
-  const std::string_view wholePattern = pattern.substr(0, point);
-  const std::string_view decimals = point == std::string_view::npos ? "" : pattern.substr(point + 1);
-  std::string text = FormatFixed(value, static_cast<int>(decimals.size()));
-  const auto required = decimals.rfind('0') == std::string_view::npos ? 0 : decimals.rfind('0') + 1;
-  for (auto optional = decimals.size(); optional > required && text.back() == '0'; --optional) text.pop_back();
+  const auto pointIndex = pattern.find('.');
+  const std::string_view integerPattern = pattern.substr(0, pointIndex);
+  const std::string_view decimalPattern = pointIndex == std::string_view::npos ? "" : pattern.substr(pointIndex + 1);
+  std::string text = FormatFixed(value, static_cast<int>(decimalPattern.size()));
+  const auto requiredDecimals = decimalPattern.rfind('0') == std::string_view::npos ? 0 : decimalPattern.rfind('0') + 1;
+  for (auto writtenDecimals = decimalPattern.size(); writtenDecimals > requiredDecimals && text.back() == '0';
+       --writtenDecimals)
+    text.pop_back();
   if (text.back() == '.') text.pop_back();
   return AddLeadingZeros(std::move(text),
-                         static_cast<std::size_t>(std::count(wholePattern.begin(), wholePattern.end(), '0')));
+                         static_cast<std::size_t>(std::count(integerPattern.begin(), integerPattern.end(), '0')));
 }
 
 // Formats a number by a pattern with text before and after it, such as "+0.0 m".
-std::string FormatWithText(double value, std::string_view pattern) {
+std::string FormatWithSurroundingText(double value, std::string_view pattern) {
   constexpr std::string_view NUMBER_CHARACTERS = "0#.";
-  const auto first = std::min(pattern.find_first_of(NUMBER_CHARACTERS), pattern.size());
-  const auto end = std::min(pattern.find_first_not_of(NUMBER_CHARACTERS, first), pattern.size());
-  std::string text = first == end ? std::string() : FormatDecimal(value, pattern.substr(first, end - first));
-  text.insert(text.starts_with('-') ? 1 : 0, pattern.substr(0, first));
-  return text.append(pattern.substr(end));
+  const auto numberStart = std::min(pattern.find_first_of(NUMBER_CHARACTERS), pattern.size());
+  const auto numberEnd = std::min(pattern.find_first_not_of(NUMBER_CHARACTERS, numberStart), pattern.size());
+  std::string text = numberStart == numberEnd
+                         ? std::string()
+                         : FormatDecimal(value, pattern.substr(numberStart, numberEnd - numberStart));
+  text.insert(text.starts_with('-') ? 1 : 0, pattern.substr(0, numberStart));
+  return text.append(pattern.substr(numberEnd));
 }
 
-// A pattern may have up to three sections, such as "+0;-0;0": for positive numbers, negative numbers and zero. A number
-// that is rounded to zero uses the section for zero, or the first one if there are only two.
+// Formats a number by the pattern's section for its sign. "+0;-0;0" has sections for positive numbers, negative numbers
+// and zero. Numbers that are rounded to zero use the section for zero, or the first section if there are only two.
 std::string FormatBySign(double value, std::string_view pattern) {
   const auto sections = Split(pattern, ';');
-  if (sections.size() == 1 || !std::isfinite(value)) return FormatWithText(value, sections.front());
-  const std::string text = FormatWithText(std::abs(value), sections[value < 0 ? 1 : 0]);
+  if (sections.size() == 1 || !std::isfinite(value)) return FormatWithSurroundingText(value, sections.front());
+  const std::string text = FormatWithSurroundingText(std::abs(value), sections[value < 0 ? 1 : 0]);
   const bool isZero = text.find_first_of("123456789") == std::string::npos;
-  return isZero ? FormatWithText(0, sections[sections.size() > 2 ? 2 : 0]) : text;
+  return isZero ? FormatWithSurroundingText(0, sections[sections.size() > 2 ? 2 : 0]) : text;
 }
 
-int NumberInPattern(std::string_view pattern, int defaultValue) {
-  int number = defaultValue;
-  std::from_chars(pattern.data() + 1, pattern.data() + pattern.size(), number);
-  return number;
+int DigitCountInPattern(std::string_view pattern, int defaultCount) {
+  int digitCount = defaultCount;
+  std::from_chars(pattern.data() + 1, pattern.data() + pattern.size(), digitCount);
+  return digitCount;
 }
 
-std::string WriteNumber(double value, std::string_view pattern) {
+std::string FormatNumber(double value, std::string_view pattern) {
   constexpr int DEFAULT_DECIMALS = 2;
   switch (pattern.front()) {
     case 'F':
-    case 'f': return FormatFixed(value, NumberInPattern(pattern, DEFAULT_DECIMALS));
+    case 'f': return FormatFixed(value, DigitCountInPattern(pattern, DEFAULT_DECIMALS));
     case 'G':
-    case 'g': return FormatGeneral(value, NumberInPattern(pattern, std::numeric_limits<double>::digits10));
+    case 'g': return FormatGeneral(value, DigitCountInPattern(pattern, std::numeric_limits<double>::digits10));
     case 'D':
     case 'd':
     case 'X':
@@ -139,30 +143,30 @@ std::string WriteNumber(double value, std::string_view pattern) {
 }
 
 template <class Integer>
-std::string WriteInteger(Integer value, std::string_view pattern) {
-  const auto width = [&] { return static_cast<std::size_t>(NumberInPattern(pattern, 1)); };
+std::string FormatInteger(Integer value, std::string_view pattern) {
+  const auto minDigits = [&] { return static_cast<std::size_t>(DigitCountInPattern(pattern, 1)); };
   switch (pattern.front()) {
     case 'D':
-    case 'd': return AddLeadingZeros(ToChars(value), width());
-    case 'X': return ToUpperInvariant(AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), width()));
-    case 'x': return AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), width());
-    default: return WriteNumber(static_cast<double>(value), pattern);
+    case 'd': return AddLeadingZeros(ToChars(value), minDigits());
+    case 'X': return ToUpperInvariant(AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), minDigits()));
+    case 'x': return AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), minDigits());
+    default: return FormatNumber(static_cast<double>(value), pattern);
   }
 }
 
-bool IsUnreserved(char c) {
+bool IsUnreservedInUrl(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
          c == '_' || c == '~';
 }
 
-int HexValue(char c) {
+int HexDigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   if (c >= 'a' && c <= 'f') return c - 'a' + 10;
   if (c >= 'A' && c <= 'F') return c - 'A' + 10;
   return -1;
 }
 
-constexpr std::string_view BASE64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view BASE64_LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 }  // namespace
 
@@ -181,7 +185,7 @@ FormatArgument::FormatArgument(const std::string& value) : _value(value) {}
 FormatArgument::FormatArgument(UtcTime value) : _value(value) {}
 FormatArgument::FormatArgument(const Guid& value) : _value(value.Text()) {}
 
-std::string FormatArgument::Write(std::string_view pattern) const {
+std::string FormatArgument::FormatValue(std::string_view pattern) const {
   return std::visit(
       [&](const auto& value) -> std::string {
         using T = std::decay_t<decltype(value)>;
@@ -192,41 +196,42 @@ std::string FormatArgument::Write(std::string_view pattern) const {
         } else if constexpr (std::is_same_v<T, UtcTime>) {
           return FormatTime(value, pattern.empty() ? "yyyy-MM-ddTHH:mm:ssZ" : pattern);
         } else if constexpr (std::is_same_v<T, float>) {
-          // 0.1f becomes 0.1, not 0.100000001
-          return pattern.empty() ? NumberText(value) : WriteNumber(*ParseDouble(ToChars(value)), pattern);
+          // Converts the float to double by its decimal text, so that 0.1f becomes 0.1 and not 0.100000001.
+          return pattern.empty() ? NumberText(value) : FormatNumber(*ParseDouble(ToChars(value)), pattern);
         } else if constexpr (std::is_same_v<T, double>) {
-          return pattern.empty() ? NumberText(value) : WriteNumber(value, pattern);
+          return pattern.empty() ? NumberText(value) : FormatNumber(value, pattern);
         } else {
-          return pattern.empty() ? ToChars(value) : WriteInteger(value, pattern);
+          return pattern.empty() ? ToChars(value) : FormatInteger(value, pattern);
         }
       },
       _value);
 }
 
-std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments) {
+std::string FormatWithArguments(std::string_view pattern, std::initializer_list<FormatArgument> arguments) {
   std::string text;
   text.reserve(pattern.size() + 16 * arguments.size());
   for (std::size_t i = 0; i < pattern.size(); ++i) {
     const char c = pattern[i];
-    const bool isDoubled = i + 1 < pattern.size() && pattern[i + 1] == c;
+    const bool isDoubledBrace = i + 1 < pattern.size() && pattern[i + 1] == c;
     if (c != '{' && c != '}') {
       text += c;
-    } else if (isDoubled) {
+    } else if (isDoubledBrace) {
       text += c;
       ++i;
     } else {
-      const auto end = pattern.find('}', i);
-      std::size_t index = 0;
-      const char* first = pattern.data() + i + 1;
-      const auto [behind, error] = std::from_chars(first, pattern.data() + pattern.size(), index);
-      if (c == '}' || end == std::string_view::npos || error != std::errc() || (*behind != '}' && *behind != ':'))
+      const auto closeBrace = pattern.find('}', i);
+      std::size_t argumentIndex = 0;
+      const char* indexStart = pattern.data() + i + 1;
+      const auto [indexEnd, error] = std::from_chars(indexStart, pattern.data() + pattern.size(), argumentIndex);
+      if (c == '}' || closeBrace == std::string_view::npos || error != std::errc() ||
+          (*indexEnd != '}' && *indexEnd != ':'))
         throw std::invalid_argument("Format pattern is broken: " + std::string(pattern));
-      if (index >= arguments.size())
+      if (argumentIndex >= arguments.size())
         throw std::invalid_argument("Format pattern asks for more values than given: " + std::string(pattern));
-      const char* last = pattern.data() + end;
-      text +=
-          std::data(arguments)[index].Write(*behind == ':' ? std::string_view(behind + 1, last) : std::string_view());
-      i = end;
+      const char* placeholderEnd = pattern.data() + closeBrace;
+      text += std::data(arguments)[argumentIndex].FormatValue(
+          *indexEnd == ':' ? std::string_view(indexEnd + 1, placeholderEnd) : std::string_view());
+      i = closeBrace;
     }
   }
   return text;
@@ -252,22 +257,22 @@ std::optional<std::int64_t> ParseInteger(std::string_view text) {
 }
 
 std::string ToLowerInvariant(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
+  std::string lowerText(text);
+  for (char& c : lowerText)
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return lower;
+  return lowerText;
 }
 
 std::string ToUpperInvariant(std::string_view text) {
-  std::string upper(text);
-  for (char& c : upper)
+  std::string upperText(text);
+  for (char& c : upperText)
     if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  return upper;
+  return upperText;
 }
 
 bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; };
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
+  const auto toLower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return toLower(x) == toLower(y); });
 }
 
 std::string_view Trim(std::string_view text) {
@@ -298,78 +303,79 @@ std::string Join(const std::vector<std::string>& parts, std::string_view separat
 
 std::string Replace(std::string_view text, std::string_view from, std::string_view to) {
   if (from.empty()) return std::string(text);
-  std::string replaced;
+  std::string result;
   while (true) {
-    const auto found = text.find(from);
-    replaced += text.substr(0, found);
-    if (found == std::string_view::npos) return replaced;
-    replaced += to;
-    text.remove_prefix(found + from.size());
+    const auto matchIndex = text.find(from);
+    result += text.substr(0, matchIndex);
+    if (matchIndex == std::string_view::npos) return result;
+    result += to;
+    text.remove_prefix(matchIndex + from.size());
   }
 }
 
 std::string PercentEncode(std::string_view text) {
-  constexpr std::string_view HEX = "0123456789ABCDEF";
-  std::string encoded;
+  constexpr std::string_view HEX_DIGITS = "0123456789ABCDEF";
+  std::string encodedText;
   for (const char c : text) {
-    if (IsUnreserved(c)) {
-      encoded += c;
+    if (IsUnreservedInUrl(c)) {
+      encodedText += c;
     } else {
       const auto byte = static_cast<unsigned char>(c);
-      encoded += {'%', HEX[byte >> 4], HEX[byte & 15]};
+      encodedText += {'%', HEX_DIGITS[byte >> 4], HEX_DIGITS[byte & 15]};
     }
   }
-  return encoded;
+  return encodedText;
 }
 
 std::string PercentDecode(std::string_view text) {
-  std::string decoded;
+  std::string decodedText;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool isEscape =
-        text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 && HexValue(text[i + 2]) >= 0;
-    decoded += isEscape ? static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2])) : text[i];
+        text[i] == '%' && i + 2 < text.size() && HexDigitValue(text[i + 1]) >= 0 && HexDigitValue(text[i + 2]) >= 0;
+    decodedText += isEscape ? static_cast<char>(HexDigitValue(text[i + 1]) * 16 + HexDigitValue(text[i + 2])) : text[i];
     if (isEscape) i += 2;
   }
-  return decoded;
+  return decodedText;
 }
 
 std::string ToBase64(std::string_view bytes) {
   std::string text;
   text.reserve((bytes.size() + 2) / 3 * 4);
   for (std::size_t i = 0; i < bytes.size(); i += 3) {
-    const std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
+    const std::size_t byteCount = std::min<std::size_t>(3, bytes.size() - i);
     std::uint32_t bits = 0;
-    for (std::size_t j = 0; j < 3; ++j) bits = bits << 8 | (j < count ? static_cast<unsigned char>(bytes[i + j]) : 0u);
-    for (std::size_t j = 0; j < 4; ++j) text += j <= count ? BASE64[bits >> (18 - 6 * j) & 63] : '=';
+    for (std::size_t j = 0; j < 3; ++j)
+      bits = bits << 8 | (j < byteCount ? static_cast<unsigned char>(bytes[i + j]) : 0u);
+    for (std::size_t j = 0; j < 4; ++j) text += j <= byteCount ? BASE64_LETTERS[bits >> (18 - 6 * j) & 63] : '=';
   }
   return text;
 }
 
 std::string FromBase64(std::string_view text) {
-  static const auto VALUES = [] {
+  static const auto LETTER_VALUES = [] {
     std::array<std::int8_t, 256> values;
     values.fill(-1);
-    for (std::size_t i = 0; i < BASE64.size(); ++i)
-      values[static_cast<unsigned char>(BASE64[i])] = static_cast<std::int8_t>(i);
+    for (std::size_t i = 0; i < BASE64_LETTERS.size(); ++i)
+      values[static_cast<unsigned char>(BASE64_LETTERS[i])] = static_cast<std::int8_t>(i);
     return values;
   }();
   std::string bytes;
   bytes.reserve(text.size() / 4 * 3);
   std::uint32_t bits = 0;
-  std::size_t letters = 0, padding = 0;
+  std::size_t letterCount = 0, paddingCount = 0;
   for (const char c : text) {
     if (c == ' ' || c == '\n' || c == '\r' || c == '\t') continue;
-    const int value = VALUES[static_cast<unsigned char>(c)];
+    const int letterValue = LETTER_VALUES[static_cast<unsigned char>(c)];
     if (c == '=')
-      ++padding;
-    else if (value < 0 || padding > 0)
+      ++paddingCount;
+    else if (letterValue < 0 || paddingCount > 0)
       throw std::invalid_argument("The text is not Base64.");
-    bits = bits << 6 | static_cast<std::uint32_t>(std::max(value, 0));
-    if (++letters % 4 == 0)
-      for (std::size_t i = 0; i < 3 - std::min<std::size_t>(padding, 3); ++i)
+    bits = bits << 6 | static_cast<std::uint32_t>(std::max(letterValue, 0));
+    if (++letterCount % 4 == 0)
+      for (std::size_t i = 0; i < 3 - std::min<std::size_t>(paddingCount, 3); ++i)
         bytes += static_cast<char>(bits >> (16 - 8 * i));
   }
-  if (letters % 4 != 0 || padding > 2) throw std::invalid_argument("The text is not Base64.");
+  if (letterCount % 4 != 0 || paddingCount > 2) throw std::invalid_argument("The text is not Base64.");
   return bytes;
 }
 
@@ -377,40 +383,46 @@ std::u32string ToCodePoints(std::string_view text) {
   std::u32string codePoints;
   codePoints.reserve(text.size());
   for (std::size_t i = 0; i < text.size();) {
-    const auto lead = static_cast<unsigned char>(text[i]);
-    const std::size_t length = lead < 0x80 ? 1 : lead >> 5 == 6 ? 2 : lead >> 4 == 14 ? 3 : lead >> 3 == 30 ? 4 : 0;
-    if (length == 1) {
-      codePoints += lead;
+    const auto leadByte = static_cast<unsigned char>(text[i]);
+    const std::size_t byteCount = leadByte < 0x80       ? 1
+                                  : leadByte >> 5 == 6  ? 2
+                                  : leadByte >> 4 == 14 ? 3
+                                  : leadByte >> 3 == 30 ? 4
+                                                        : 0;
+    if (byteCount == 1) {
+      codePoints += leadByte;
       ++i;
       continue;
     }
-    char32_t codePoint = length == 0 ? REPLACEMENT_CHARACTER : lead & (0xFF >> (length + 1));
-    std::size_t readBytes = 1;
-    for (; readBytes < length && i + readBytes < text.size() && (text[i + readBytes] & 0xC0) == 0x80; ++readBytes)
-      codePoint = codePoint << 6 | (text[i + readBytes] & 0x3F);
-    constexpr std::array<char32_t, 5> MIN_CODE_POINTS{0, 0, 0x80, 0x800, 0x10000};
-    const bool isValid = length != 0 && readBytes == length && codePoint >= MIN_CODE_POINTS[length] &&
-                         codePoint <= 0x10FFFF && !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
+    char32_t codePoint = byteCount == 0 ? REPLACEMENT_CHARACTER : leadByte & (0xFF >> (byteCount + 1));
+    std::size_t readByteCount = 1;
+    for (; readByteCount < byteCount && i + readByteCount < text.size() && (text[i + readByteCount] & 0xC0) == 0x80;
+         ++readByteCount)
+      codePoint = codePoint << 6 | (text[i + readByteCount] & 0x3F);
+    constexpr std::array<char32_t, 5> MIN_CODE_POINT_BY_LENGTH{0, 0, 0x80, 0x800, 0x10000};
+    const bool isValid = byteCount != 0 && readByteCount == byteCount &&
+                         codePoint >= MIN_CODE_POINT_BY_LENGTH[byteCount] && codePoint <= 0x10FFFF &&
+                         !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
     codePoints += isValid ? codePoint : REPLACEMENT_CHARACTER;
-    i += readBytes;
+    i += readByteCount;
   }
   return codePoints;
 }
 
-std::string FromCodePoints(std::u32string_view points) {
+std::string FromCodePoints(std::u32string_view codePoints) {
   std::string text;
-  text.reserve(points.size());
-  for (const char32_t point : points) {
-    if (point < 0x80) {
-      text += static_cast<char>(point);
-    } else if (point < 0x800) {
-      text += {static_cast<char>(0xC0 | point >> 6), static_cast<char>(0x80 | (point & 0x3F))};
-    } else if (point < 0x10000) {
-      text += {static_cast<char>(0xE0 | point >> 12), static_cast<char>(0x80 | (point >> 6 & 0x3F)),
-               static_cast<char>(0x80 | (point & 0x3F))};
+  text.reserve(codePoints.size());
+  for (const char32_t codePoint : codePoints) {
+    if (codePoint < 0x80) {
+      text += static_cast<char>(codePoint);
+    } else if (codePoint < 0x800) {
+      text += {static_cast<char>(0xC0 | codePoint >> 6), static_cast<char>(0x80 | (codePoint & 0x3F))};
+    } else if (codePoint < 0x10000) {
+      text += {static_cast<char>(0xE0 | codePoint >> 12), static_cast<char>(0x80 | (codePoint >> 6 & 0x3F)),
+               static_cast<char>(0x80 | (codePoint & 0x3F))};
     } else {
-      text += {static_cast<char>(0xF0 | point >> 18), static_cast<char>(0x80 | (point >> 12 & 0x3F)),
-               static_cast<char>(0x80 | (point >> 6 & 0x3F)), static_cast<char>(0x80 | (point & 0x3F))};
+      text += {static_cast<char>(0xF0 | codePoint >> 18), static_cast<char>(0x80 | (codePoint >> 12 & 0x3F)),
+               static_cast<char>(0x80 | (codePoint >> 6 & 0x3F)), static_cast<char>(0x80 | (codePoint & 0x3F))};
     }
   }
   return text;

@@ -43,7 +43,7 @@ class FormatArgument {
 
   // Formats the value by a pattern such as "F5", "0.##", "+0;-0;0" (for positive, negative, zero), "D2" or
   // "yyyy-MM-ddTHH:mm:ss.fffZ". An empty pattern gives the general form.
-  std::string Write(std::string_view pattern) const;
+  std::string FormatValue(std::string_view pattern) const;
 
  private:
   std::variant<bool, std::int64_t, std::uint64_t, float, double, std::string, UtcTime> _value;
@@ -51,18 +51,18 @@ class FormatArgument {
 
 // Replaces numbered placeholders: Format("{0:F5},{1:0.##}", longitude, depth). "{{" and "}}" stand for braces. Throws
 // std::invalid_argument if an argument is missing.
-std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
+std::string FormatWithArguments(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
 
 template <class... Arguments>
 std::string Format(std::string_view pattern, const Arguments&... arguments) {
-  return FormatList(pattern, {FormatArgument(arguments)...});
+  return FormatWithArguments(pattern, {FormatArgument(arguments)...});
 }
 
 // General form: up to 15 significant digits for double, 7 for float, no trailing zeros.
 std::string NumberText(double value);
 std::string NumberText(float value);
 
-// The complete text must be a number, with "." as the decimal point. Blanks before and after it are allowed.
+// Return std::nullopt unless the text is a number of this type. The decimal point is ".". Ignore blanks at both ends.
 std::optional<double> ParseDouble(std::string_view text);
 std::optional<std::int64_t> ParseInteger(std::string_view text);
 
@@ -81,6 +81,6 @@ std::string FromBase64(std::string_view text);  // throws std::invalid_argument 
 
 // Converts UTF-8 to code points and back. Invalid bytes become U+FFFD.
 std::u32string ToCodePoints(std::string_view text);
-std::string FromCodePoints(std::u32string_view points);
+std::string FromCodePoints(std::u32string_view codePoints);
 
 }  // namespace plom

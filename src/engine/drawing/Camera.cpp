@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-// The ray through a screen point, relative to the camera. It is computed in double precision, or distant points would
+// The ray through a screen point, relative to the camera. Computed in double precision, so that distant points do not
 // jitter.
 struct ViewRay {
   glm::dvec3 Origin;
@@ -17,21 +17,21 @@ struct ViewRay {
 
   ViewRay(const Camera& camera, const Vector2& screenPoint) {
     const glm::dmat4 clipToCamera = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
-    const glm::dvec2 normalized = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
+    const glm::dvec2 normalizedPoint = glm::dvec2(screenPoint) / glm::dvec2(camera.SizeInPixels()) * 2.0 - 1.0;
     const auto cameraPointAt = [&](double depth) {
-      const glm::dvec4 point = clipToCamera * glm::dvec4(normalized, depth, 1);
+      const glm::dvec4 point = clipToCamera * glm::dvec4(normalizedPoint, depth, 1);
       return glm::dvec3(point) / point.w;
     };
     const glm::dvec3 nearPoint = cameraPointAt(-1);
     Direction = glm::normalize(cameraPointAt(0) - nearPoint);
-    Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // in the plane z = 0 of the camera
+    Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // the ray's point at z = 0
   }
 };
 
 // Crops a projection to another aspect ratio, so that the picture is not stretched.
-Matrix4 CropToAspect(float aspect, Matrix4 projection) {
+Matrix4 CropProjection(float aspect, Matrix4 projection) {
   constexpr float TOLERANCE = 1e-3f;
-  const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: wider than the projection
+  const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: the new aspect ratio is wider
   if (!(std::abs(relativeAspect - 1) > TOLERANCE)) return projection;
   for (int column = 0; column < 4; ++column) {
     projection[column][0] *= std::max(1.0f, 1 / relativeAspect);
@@ -43,17 +43,18 @@ Matrix4 CropToAspect(float aspect, Matrix4 projection) {
 }  // namespace
 
 Camera* Camera::Main() {
-  static Ref<Camera> main;
-  if (main && main->IsActiveAndEnabled() && main->Object().Tag() == "MainCamera") return main.Get();
+  static Ref<Camera> mainCamera;
+  if (mainCamera && mainCamera->IsActiveAndEnabled() && mainCamera->Object().Tag() == "MainCamera")
+    return mainCamera.Get();
   for (Camera* camera : ActiveList<Camera>::All())
     if (camera->Object().Tag() == "MainCamera") {
-      main = camera;
+      mainCamera = camera;
       return camera;
     }
   return nullptr;
 }
 
-Vector2 Camera::PixelSize() const {
+Vector2 Camera::SizeInPixels() const {
   return TargetTexture ? Vector2(TargetTexture->Width(), TargetTexture->Height()) : ScreenSize();
 }
 
@@ -62,7 +63,7 @@ Matrix4 Camera::ViewMatrix() const {
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
-  if (Projection) return CropToAspect(Aspect(), CropToAspect(ScreenSize().x / ScreenSize().y, *Projection));
+  if (Projection) return CropProjection(Aspect(), CropProjection(ScreenSize().x / ScreenSize().y, *Projection));
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
     return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,
@@ -77,9 +78,9 @@ bool Camera::Sees(const Bounds& worldBounds) const {
 
 Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
   const Vector3 cameraPoint = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
-  const Vector4 clip = ProjectionMatrix() * Vector4(cameraPoint, 1);
-  const Vector2 normalized = Vector2(clip) / (clip.w != 0 ? clip.w : 1) * 0.5f + 0.5f;
-  return {normalized * PixelSize(), cameraPoint.z};
+  const Vector4 clipPoint = ProjectionMatrix() * Vector4(cameraPoint, 1);
+  const Vector2 relativeScreenPoint = Vector2(clipPoint) / (clipPoint.w != 0 ? clipPoint.w : 1) * 0.5f + 0.5f;
+  return {relativeScreenPoint * SizeInPixels(), cameraPoint.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {
@@ -94,23 +95,23 @@ Vector3 Camera::ScreenToWorld(const Vector3& screenPoint) const {
   return Object().Position() + Object().Rotation() * Vector3(cameraPoint);
 }
 
-void Camera::OnEnabled() { ActiveList<Camera>::Enter(this); }
-void Camera::OnDisabled() { ActiveList<Camera>::Leave(this); }
+void Camera::OnEnabled() { ActiveList<Camera>::Add(this); }
+void Camera::OnDisabled() { ActiveList<Camera>::Remove(this); }
 
 void Camera::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& camera = static_cast<Camera&>(copy);
-  camera.VerticalFieldOfView = VerticalFieldOfView;
-  camera.IsOrthographic = IsOrthographic;
-  camera.OrthographicHalfHeight = OrthographicHalfHeight;
-  camera.NearMetres = NearMetres;
-  camera.FarMetres = FarMetres;
-  camera.Order = Order;
-  camera.LayerMask = LayerMask;
-  camera.ClearMode = ClearMode;
-  camera.ClearColour = ClearColour;
-  camera.TargetTexture = TargetTexture;
-  camera.Projection = Projection;
+  auto& cameraCopy = static_cast<Camera&>(copy);
+  cameraCopy.VerticalFieldOfView = VerticalFieldOfView;
+  cameraCopy.IsOrthographic = IsOrthographic;
+  cameraCopy.OrthographicHalfHeight = OrthographicHalfHeight;
+  cameraCopy.NearMetres = NearMetres;
+  cameraCopy.FarMetres = FarMetres;
+  cameraCopy.Order = Order;
+  cameraCopy.LayerMask = LayerMask;
+  cameraCopy.ClearMode = ClearMode;
+  cameraCopy.ClearColour = ClearColour;
+  cameraCopy.TargetTexture = TargetTexture;
+  cameraCopy.Projection = Projection;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Draws the scene as seen from its object, along the object's +z axis.
+// A component that draws the scene as seen from its object, along the object's +z axis.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ namespace plom {
 struct Ray {
   Vector3 Origin;
   Vector3 Direction;  // length 1
-  Vector3 At(float metres) const { return Origin + Direction * metres; }
+  Vector3 PointAt(float metres) const { return Origin + Direction * metres; }
 };
 
 class Camera : public Component {
@@ -29,7 +29,7 @@ class Camera : public Component {
   Clear ClearMode = Clear::Colour;  // Background: draws the phone's camera image behind the scene
   Colour ClearColour = BLACK;
   TexturePtr TargetTexture;           // null: draws to the screen
-  std::optional<Matrix4> Projection;  // from the phone, for the whole screen; empty: computed from the fields above
+  std::optional<Matrix4> Projection;  // the projection of the phone's camera; empty: computed from the fields above
 
   // Returns the enabled camera with the tag "MainCamera", or null.
   static Camera* Main();
@@ -38,14 +38,14 @@ class Camera : public Component {
   // and negative behind it.
   Vector3 WorldToScreen(const Vector3& worldPoint) const;
   Vector3 ScreenToWorld(const Vector3& screenPoint) const;
-  Ray ScreenRay(const Vector2& screenPoint) const;  // starts at the camera, or in its plane if orthographic
-  bool Sees(const Bounds& worldBounds) const;       // true if any part is in view; sometimes also if it is just outside
-  Vector2 PixelSize() const;                        // of the target texture or the screen
-  float Aspect() const { return PixelSize().x / PixelSize().y; }
+  Ray ScreenRay(const Vector2& screenPoint) const;  // starts at the camera, or beside it if orthographic
+  bool Sees(const Bounds& worldBounds) const;       // true for boxes at least partly in view, and some just outside
+  Vector2 SizeInPixels() const;                     // of the target texture or the screen
+  float Aspect() const { return SizeInPixels().x / SizeInPixels().y; }
   Matrix4 ViewMatrix() const;
   Matrix4 ProjectionMatrix() const;
 
-  // Draws at once, in addition to the normal frames. Does nothing without a graphics context.
+  // Draws immediately, in addition to the regular frames. Does nothing without a graphics context.
   void DrawNow();
 
   void OnEnabled() override;

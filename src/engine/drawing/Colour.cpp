@@ -7,8 +7,8 @@
 namespace plom {
 
 Colour Mix(Colour from, Colour to, float ratio) {
-  const auto mix = [ratio](float a, float b) { return a + (b - a) * ratio; };
-  return {mix(from.R, to.R), mix(from.G, to.G), mix(from.B, to.B), mix(from.A, to.A)};
+  const auto mixChannel = [ratio](float a, float b) { return a + (b - a) * ratio; };
+  return {mixChannel(from.R, to.R), mixChannel(from.G, to.G), mixChannel(from.B, to.B), mixChannel(from.A, to.A)};
 }
 
 std::optional<Colour> ParseColour(std::string_view text) {
@@ -19,15 +19,18 @@ std::optional<Colour> ParseColour(std::string_view text) {
   const std::size_t digitsPerChannel = isShort ? 1 : 2;
   std::array<float, 4> channels{1, 1, 1, 1};
   for (std::size_t i = 0; i * digitsPerChannel < text.size(); ++i) {
-    const std::string channel(text.substr(i * digitsPerChannel, digitsPerChannel));
-    channels[i] = static_cast<float>(std::stoi(isShort ? channel + channel : channel, nullptr, 16)) / 255;
+    const std::string channelDigits(text.substr(i * digitsPerChannel, digitsPerChannel));
+    channels[i] =
+        static_cast<float>(std::stoi(isShort ? channelDigits + channelDigits : channelDigits, nullptr, 16)) / 255;
   }
   return Colour{channels[0], channels[1], channels[2], channels[3]};
 }
 
 std::string ToText(Colour colour) {
-  const auto byte = [](float channel) { return static_cast<int>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255)); };
-  return Format("#{0:X2}{1:X2}{2:X2}{3:X2}", byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A));
+  const auto toByte = [](float channel) {
+    return static_cast<int>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255));
+  };
+  return Format("#{0:X2}{1:X2}{2:X2}{3:X2}", toByte(colour.R), toByte(colour.G), toByte(colour.B), toByte(colour.A));
 }
 
 }  // namespace plom

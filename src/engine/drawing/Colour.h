@@ -19,7 +19,7 @@ struct Colour {
 
 inline constexpr Colour WHITE{1, 1, 1, 1};
 inline constexpr Colour BLACK{0, 0, 0, 1};
-inline constexpr Colour CLEAR{0, 0, 0, 0};
+inline constexpr Colour TRANSPARENT{0, 0, 0, 0};
 
 Colour Mix(Colour from, Colour to, float ratio);
 // Parses "#RGB", "#RGBA", "#RRGGBB" and "#RRGGBBAA", with or without "#". Returns std::nullopt for other texts.

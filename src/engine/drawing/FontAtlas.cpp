@@ -18,11 +18,11 @@ namespace {
 
 constexpr int GROWTH_ROWS = 512;                     // pixel rows by which the atlas grows
 constexpr int MAXIMUM_HEIGHT = 8192;                 // enough for about 4,000 letters
-constexpr int RESERVED_HEIGHT = MAXIMUM_HEIGHT / 4;  // only for letters of the application's own texts
+constexpr int RESERVED_HEIGHT = MAXIMUM_HEIGHT / 4;  // reserved for letters of the application's own texts
 constexpr char32_t FALLBACK_LETTER = U'□';
 constexpr std::array FONT_FILES{"Roboto-Regular.ttf",    "Roboto-Bold.ttf",           "Roboto-Italic.ttf",
                                 "Roboto-BoldItalic.ttf", "DroidSansFallbackFull.ttf", "Symbola.ttf"};
-constexpr int ASIAN_FONT = 4, SYMBOL_FONT = 5;
+constexpr int ASIAN_FONT_INDEX = 4, SYMBOL_FONT_INDEX = 5;
 
 // Returns true for code points without an image of their own: joiners, and modifiers such as skin colours.
 bool IsInvisible(char32_t codePoint) {
@@ -36,39 +36,44 @@ class Flattener {
   std::vector<OutlineEdge> Edges;
 
   explicit Flattener(FT_Outline& outline) {
-    FT_Outline_Funcs functions{};
-    functions.move_to = [](const FT_Vector* to, void* self) { return static_cast<Flattener*>(self)->Move(*to); };
-    functions.line_to = [](const FT_Vector* to, void* self) { return static_cast<Flattener*>(self)->Line(At(*to)); };
-    functions.conic_to = [](const FT_Vector* control, const FT_Vector* to, void* self) {
-      return static_cast<Flattener*>(self)->Curve(At(*control), At(*control), At(*to), false);
+    FT_Outline_Funcs outlineCallbacks{};
+    outlineCallbacks.move_to = [](const FT_Vector* to, void* self) {
+      return static_cast<Flattener*>(self)->MoveTo(*to);
     };
-    functions.cubic_to = [](const FT_Vector* control, const FT_Vector* control2, const FT_Vector* to, void* self) {
-      return static_cast<Flattener*>(self)->Curve(At(*control), At(*control2), At(*to), true);
+    outlineCallbacks.line_to = [](const FT_Vector* to, void* self) {
+      return static_cast<Flattener*>(self)->AddEdge(ToPixels(*to));
     };
-    FT_Outline_Decompose(&outline, &functions, this);
+    outlineCallbacks.conic_to = [](const FT_Vector* control, const FT_Vector* to, void* self) {
+      return static_cast<Flattener*>(self)->AddCurve(ToPixels(*control), ToPixels(*control), ToPixels(*to), false);
+    };
+    outlineCallbacks.cubic_to = [](const FT_Vector* control, const FT_Vector* control2, const FT_Vector* to,
+                                   void* self) {
+      return static_cast<Flattener*>(self)->AddCurve(ToPixels(*control), ToPixels(*control2), ToPixels(*to), true);
+    };
+    FT_Outline_Decompose(&outline, &outlineCallbacks, this);
   }
 
  private:
-  static Vector2 At(const FT_Vector& point) {
+  static Vector2 ToPixels(const FT_Vector& point) {
     constexpr float UNITS_PER_PIXEL = 64;
     return Vector2(point.x, point.y) / UNITS_PER_PIXEL;
   }
-  int Move(const FT_Vector& to) {
-    _penPosition = At(to);
+  int MoveTo(const FT_Vector& to) {
+    _penPosition = ToPixels(to);
     return 0;
   }
-  int Line(const Vector2& to) {
+  int AddEdge(const Vector2& to) {
     if (to != _penPosition) Edges.push_back({_penPosition, to});
     _penPosition = to;
     return 0;
   }
-  int Curve(const Vector2& control, const Vector2& control2, const Vector2& to, bool isCubic) {
+  int AddCurve(const Vector2& control, const Vector2& control2, const Vector2& to, bool isCubic) {
     constexpr int EDGES_PER_CURVE = 6;
     const Vector2 from = _penPosition;
     for (int i = 1; i <= EDGES_PER_CURVE; ++i) {
       const float t = static_cast<float>(i) / EDGES_PER_CURVE, s = 1 - t;
-      Line(isCubic ? from * (s * s * s) + control * (3 * s * s * t) + control2 * (3 * s * t * t) + to * (t * t * t)
-                   : from * (s * s) + control * (2 * s * t) + to * (t * t));
+      AddEdge(isCubic ? from * (s * s * s) + control * (3 * s * s * t) + control2 * (3 * s * t * t) + to * (t * t * t)
+                      : from * (s * s) + control * (2 * s * t) + to * (t * t));
     }
     return 0;
   }
@@ -99,14 +104,14 @@ struct FontAtlas::Fonts {
       throw std::runtime_error("The font " + path.string() + " is missing or damaged.");
     FT_Set_Pixel_Sizes(face, 0, EM_PIXELS);
     Faces.push_back(face);
-    constexpr FT_ULong KERNING_TABLE = FT_MAKE_TAG('G', 'P', 'O', 'S');
-    FT_ULong length = 0;
-    std::vector<std::uint8_t> table;
-    if (FT_Load_Sfnt_Table(face, KERNING_TABLE, 0, nullptr, &length) == 0) {
-      table.resize(length);
-      FT_Load_Sfnt_Table(face, KERNING_TABLE, 0, table.data(), &length);
+    constexpr FT_ULong KERNING_TABLE_TAG = FT_MAKE_TAG('G', 'P', 'O', 'S');
+    FT_ULong tableSize = 0;
+    std::vector<std::uint8_t> kerningTable;
+    if (FT_Load_Sfnt_Table(face, KERNING_TABLE_TAG, 0, nullptr, &tableSize) == 0) {
+      kerningTable.resize(tableSize);
+      FT_Load_Sfnt_Table(face, KERNING_TABLE_TAG, 0, kerningTable.data(), &tableSize);
     }
-    KerningTables.emplace_back(std::move(table));
+    KerningTables.emplace_back(std::move(kerningTable));
   }
 };
 
@@ -116,10 +121,10 @@ FontAtlas& FontAtlas::Instance() {
 }
 
 FontAtlas::FontAtlas() : _fonts(std::make_unique<Fonts>()) {
-  const FT_Face regular = _fonts->Faces.front();
-  const auto em = static_cast<float>(regular->units_per_EM);
-  _ascender = static_cast<float>(regular->ascender) / em;
-  _lineHeight = static_cast<float>(regular->height) / em;
+  const FT_Face regularFace = _fonts->Faces.front();
+  const auto unitsPerEm = static_cast<float>(regularFace->units_per_EM);
+  _ascender = static_cast<float>(regularFace->ascender) / unitsPerEm;
+  _lineHeight = static_cast<float>(regularFace->height) / unitsPerEm;
   _pixels.assign(static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
 }
 
@@ -127,88 +132,94 @@ FontAtlas::~FontAtlas() = default;
 
 const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const std::uint32_t key = static_cast<std::uint32_t>(codePoint) << 2 | static_cast<std::uint32_t>(style);
-  const auto [entry, isNew] = _letters.try_emplace(key);
-  if (isNew) entry->second = &Find(codePoint, style);
+  const auto [entry, isNew] = _lettersByCodePoint.try_emplace(key);
+  if (isNew) entry->second = &FindOrDrawLetter(codePoint, style);
   Letter& letter = *entry->second;
-  // Tries again if the letter did not fit: in another language, it may belong to texts that have reserved space.
-  if (letter.DidNotFit && IsInterfaceLetter(codePoint)) Draw(letter, true);
+  // Letters of the application's own texts have reserved space. After a change of language, a letter that did not fit
+  // may belong to these texts, so the atlas tries to draw it again.
+  if (letter.DidNotFit && IsInterfaceLetter(codePoint)) DrawLetter(letter, true);
   return letter;
 }
 
 float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
-  if (left.Font != right.Font) return 0;
-  const auto font = static_cast<std::size_t>(left.Font);
-  return static_cast<float>(_fonts->KerningTables[font].Between(left.Glyph, right.Glyph)) /
-         _fonts->Faces[font]->units_per_EM;
+  if (left.FontIndex != right.FontIndex) return 0;
+  const auto fontIndex = static_cast<std::size_t>(left.FontIndex);
+  return static_cast<float>(_fonts->KerningTables[fontIndex].AdjustmentBetween(left.GlyphIndex, right.GlyphIndex)) /
+         _fonts->Faces[fontIndex]->units_per_EM;
 }
 
-Letter& FontAtlas::Find(char32_t codePoint, FontStyle style) {
+Letter& FontAtlas::FindOrDrawLetter(char32_t codePoint, FontStyle style) {
   if (IsInvisible(codePoint)) return _invisibleLetter;
-  int font = 0;
-  unsigned glyph = 0;
-  for (const auto& [point, candidate] :
-       {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, ASIAN_FONT),
-        std::pair(codePoint, SYMBOL_FONT), std::pair(FALLBACK_LETTER, SYMBOL_FONT)}) {
-    font = candidate;
-    glyph = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(font)], point);
-    if (glyph != 0) break;
+  int fontIndex = 0;
+  unsigned glyphIndex = 0;
+  for (const auto& [candidateCodePoint, candidateFontIndex] :
+       {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, ASIAN_FONT_INDEX),
+        std::pair(codePoint, SYMBOL_FONT_INDEX), std::pair(FALLBACK_LETTER, SYMBOL_FONT_INDEX)}) {
+    fontIndex = candidateFontIndex;
+    glyphIndex = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(fontIndex)], candidateCodePoint);
+    if (glyphIndex != 0) break;
   }
-  const auto [entry, isNew] = _glyphs.try_emplace(std::uint64_t{glyph} << 8 | static_cast<std::uint64_t>(font));
+  const auto [entry, isNew] =
+      _lettersByGlyph.try_emplace(std::uint64_t{glyphIndex} << 8 | static_cast<std::uint64_t>(fontIndex));
   Letter& letter = entry->second;
-  letter.Font = font;
-  letter.Glyph = glyph;
-  if (isNew) Draw(letter, IsInterfaceLetter(codePoint));
+  letter.FontIndex = fontIndex;
+  letter.GlyphIndex = glyphIndex;
+  if (isNew) DrawLetter(letter, IsInterfaceLetter(codePoint));
   return letter;
 }
 
-void FontAtlas::Draw(Letter& letter, bool isInterfaceLetter) {
-  const FT_Face face = _fonts->Faces[static_cast<std::size_t>(letter.Font)];
-  if (FT_Load_Glyph(face, letter.Glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0) return;
+void FontAtlas::DrawLetter(Letter& letter, bool isInterfaceLetter) {
+  const FT_Face face = _fonts->Faces[static_cast<std::size_t>(letter.FontIndex)];
+  if (FT_Load_Glyph(face, letter.GlyphIndex, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0) return;
   constexpr float FIXED_POINT_ONE = 65536;
   letter.Advance = static_cast<float>(face->glyph->linearHoriAdvance) / FIXED_POINT_ONE / EM_PIXELS;
 
   Flattener outline(face->glyph->outline);
   if (outline.Edges.empty()) return;
-  Vector2 minimum = outline.Edges.front().From, maximum = minimum;
+  Vector2 imageMinimum = outline.Edges.front().From, imageMaximum = imageMinimum;
   for (const OutlineEdge& edge : outline.Edges) {
-    minimum = glm::min(minimum, glm::min(edge.From, edge.To));
-    maximum = glm::max(maximum, glm::max(edge.From, edge.To));
+    imageMinimum = glm::min(imageMinimum, glm::min(edge.From, edge.To));
+    imageMaximum = glm::max(imageMaximum, glm::max(edge.From, edge.To));
   }
-  minimum = glm::floor(minimum) - static_cast<float>(SPREAD);
-  maximum = glm::ceil(maximum) + static_cast<float>(SPREAD);
-  for (OutlineEdge& edge : outline.Edges) edge = {edge.From - minimum, edge.To - minimum};
-  const int width = static_cast<int>(maximum.x - minimum.x), height = static_cast<int>(maximum.y - minimum.y);
-  letter.Minimum = minimum / static_cast<float>(EM_PIXELS);
-  letter.Maximum = maximum / static_cast<float>(EM_PIXELS);
-  letter.DidNotFit = !ReserveSpace(letter, width, height, isInterfaceLetter);
+  imageMinimum = glm::floor(imageMinimum) - static_cast<float>(SPREAD_PIXELS);
+  imageMaximum = glm::ceil(imageMaximum) + static_cast<float>(SPREAD_PIXELS);
+  for (OutlineEdge& edge : outline.Edges) edge = {edge.From - imageMinimum, edge.To - imageMinimum};
+  const int imageWidth = static_cast<int>(imageMaximum.x - imageMinimum.x),
+            imageHeight = static_cast<int>(imageMaximum.y - imageMinimum.y);
+  letter.ImageMinimum = imageMinimum / static_cast<float>(EM_PIXELS);
+  letter.ImageMaximum = imageMaximum / static_cast<float>(EM_PIXELS);
+  letter.DidNotFit = !ReserveSpace(letter, imageWidth, imageHeight, isInterfaceLetter);
   if (letter.DidNotFit) return;
 
-  const std::vector<std::uint8_t> field = MakeDistanceField(outline.Edges, width, height, SPREAD);
-  const auto left = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.x),
-             top = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.y);
-  for (int row = 0; row < height; ++row)
-    std::copy_n(field.begin() + static_cast<std::ptrdiff_t>(row) * width, width,
-                _pixels.begin() + (top + row) * WIDTH + left);
+  const std::vector<std::uint8_t> distanceField =
+      MakeDistanceField(outline.Edges, imageWidth, imageHeight, SPREAD_PIXELS);
+  const auto firstColumn = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.x),
+             firstRow = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.y);
+  for (int row = 0; row < imageHeight; ++row)
+    std::copy_n(distanceField.begin() + static_cast<std::ptrdiff_t>(row) * imageWidth, imageWidth,
+                _pixels.begin() + (firstRow + row) * WIDTH + firstColumn);
 }
 
-// Reserves space for a letter's image, in rows from left to right. Returns false if the atlas is full.
-bool FontAtlas::ReserveSpace(Letter& letter, int width, int height, bool isInterfaceLetter) {
-  constexpr int GAP = 1;
-  const bool fitsRow = _rowEnd + width <= WIDTH;
-  const int top = fitsRow ? _rowTop : _rowTop + _rowHeight + GAP;
-  if (width > WIDTH || top + height > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
-    if (!std::exchange(_hasLoggedFull, true))
+// Finds space for a letter's image and stores its position in the letter. The atlas is filled in rows of letters, from
+// left to right. Returns false if the atlas has no space for this letter.
+bool FontAtlas::ReserveSpace(Letter& letter, int imageWidth, int imageHeight, bool isInterfaceLetter) {
+  constexpr int GAP_PIXELS = 1;
+  const bool fitsLetterRow = _letterRowWidth + imageWidth <= WIDTH;
+  const int letterRowBottom = fitsLetterRow ? _letterRowBottom : _letterRowBottom + _letterRowHeight + GAP_PIXELS;
+  if (imageWidth > WIDTH ||
+      letterRowBottom + imageHeight > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
+    if (!std::exchange(_hasLoggedFullAtlas, true))
       WriteLog(LogKind::Warning, "There is no room for more letters; some stay blank.");
     return false;
   }
-  if (!fitsRow) _rowTop = top, _rowHeight = _rowEnd = 0;
-  _rowHeight = std::max(_rowHeight, height);
-  while (_rowTop + _rowHeight > Height())
+  if (!fitsLetterRow) _letterRowBottom = letterRowBottom, _letterRowHeight = _letterRowWidth = 0;
+  _letterRowHeight = std::max(_letterRowHeight, imageHeight);
+  while (_letterRowBottom + _letterRowHeight > Height())
     _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
-  letter.AtlasMinimum = {_rowEnd, _rowTop};
-  letter.AtlasMaximum = letter.AtlasMinimum + Vector2(width, height);
-  _changedRows.emplace_back(_rowTop, _rowTop + height);
-  _rowEnd += width + GAP;
+  letter.AtlasMinimum = {_letterRowWidth, _letterRowBottom};
+  letter.AtlasMaximum = letter.AtlasMinimum + Vector2(imageWidth, imageHeight);
+  _changedRows.emplace_back(_letterRowBottom, _letterRowBottom + imageHeight);
+  _letterRowWidth += imageWidth + GAP_PIXELS;
   return true;
 }
 

@@ -10,12 +10,12 @@ namespace plom {
 class Frustum {
  public:
   explicit Frustum(const Matrix4& viewProjection);
-  // Returns true for each box that is at least partly inside, and for a few boxes close to it.
+  // Returns true if the box is at least partly inside the frustum, and also for a few boxes just outside.
   bool Touches(const Bounds& bounds) const {
-    const Vector3 centre = bounds.Centre(), half = bounds.Size() / 2.0f;
+    const Vector3 centre = bounds.Centre(), halfSize = bounds.Size() / 2.0f;
     for (const Vector4& plane : _planes) {
       const Vector3 normal(plane);
-      if (glm::dot(normal, centre) + plane.w + glm::dot(glm::abs(normal), half) < 0) return false;
+      if (glm::dot(normal, centre) + plane.w + glm::dot(glm::abs(normal), halfSize) < 0) return false;
     }
     return true;
   }

@@ -13,11 +13,11 @@ struct MeshVertex {
   std::uint32_t Colour;  // one byte for each channel
 };
 
-std::uint32_t Packed(const Colour& colour) {
-  const auto byte = [](float channel) {
+std::uint32_t PackColour(const Colour& colour) {
+  const auto toByte = [](float channel) {
     return static_cast<std::uint32_t>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255));
   };
-  return byte(colour.R) | byte(colour.G) << 8 | byte(colour.B) << 16 | byte(colour.A) << 24;
+  return toByte(colour.R) | toByte(colour.G) << 8 | toByte(colour.B) << 16 | toByte(colour.A) << 24;
 }
 
 template <class T>
@@ -27,32 +27,33 @@ void UploadBuffer(GLenum buffer, const std::vector<T>& values) {
 
 }  // namespace
 
-void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset, unsigned instancesPerValue) {
+void SetVertexAttribute(unsigned input, int floatCount, std::size_t stride, std::size_t offset,
+                        unsigned instancesPerValue) {
   glEnableVertexAttribArray(input);
-  glVertexAttribPointer(input, count, GL_FLOAT, GL_FALSE, static_cast<GLsizei>(stride),
+  glVertexAttribPointer(input, floatCount, GL_FLOAT, GL_FALSE, static_cast<GLsizei>(stride),
                         reinterpret_cast<const void*>(offset));
   glVertexAttribDivisor(input, instancesPerValue);
 }
 
-GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentNumber()) {
+GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentDeviceNumber()) {
   glGenVertexArrays(1, &_vertexArray);
   glGenBuffers(1, &_vertexBuffer);
   glGenBuffers(1, &_indexBuffer);
 }
 
 GpuMesh::~GpuMesh() {
-  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // the buffers were freed with their context
+  if (_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) return;  // the buffers were freed with their context
   glDeleteVertexArrays(1, &_vertexArray);
   glDeleteBuffers(1, &_vertexBuffer);
   glDeleteBuffers(1, &_indexBuffer);
 }
 
-const GpuMesh& GpuMesh::Of(const Mesh& mesh) {
+const GpuMesh& GpuMesh::UploadIfChanged(const Mesh& mesh) {
   auto* gpuMesh = static_cast<GpuMesh*>(mesh._gpuMesh.get());
-  if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentNumber()) {
-    const std::shared_ptr<GpuMesh> created(new GpuMesh);
-    mesh._gpuMesh = created;
-    gpuMesh = created.get();
+  if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentDeviceNumber()) {
+    const std::shared_ptr<GpuMesh> newGpuMesh(new GpuMesh);
+    mesh._gpuMesh = newGpuMesh;
+    gpuMesh = newGpuMesh.get();
   }
   if (gpuMesh->_uploadedVersion != mesh.Version()) gpuMesh->Upload(mesh);
   return *gpuMesh;
@@ -67,14 +68,14 @@ void GpuMesh::Upload(const Mesh& mesh) {
   std::vector<MeshVertex> vertices(data.Positions.size());
   for (std::size_t i = 0; i < vertices.size(); ++i)
     vertices[i] = {data.Positions[i], valueOr(data.Normals, i, UP), valueOr(data.Uv0, i, Vector4(0)),
-                   Packed(valueOr(data.Colours, i, WHITE))};
+                   PackColour(valueOr(data.Colours, i, WHITE))};
 
-  constexpr std::size_t MAXIMUM_SHORT_VERTICES = 65536;
-  _hasShortIndices = vertices.size() <= MAXIMUM_SHORT_VERTICES;
+  constexpr std::size_t MAXIMUM_VERTICES_16_BIT = 65536;
+  _has16BitIndices = vertices.size() <= MAXIMUM_VERTICES_16_BIT;
   std::vector<std::uint32_t> indices;
   _submeshOffsets.clear();
   for (const Submesh& submesh : data.Submeshes) {
-    _submeshOffsets.push_back(indices.size() * (_hasShortIndices ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
+    _submeshOffsets.push_back(indices.size() * (_has16BitIndices ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
     indices.insert(indices.end(), submesh.Indices.begin(), submesh.Indices.end());
   }
 
@@ -82,7 +83,7 @@ void GpuMesh::Upload(const Mesh& mesh) {
   glBindBuffer(GL_ARRAY_BUFFER, _vertexBuffer);
   UploadBuffer(GL_ARRAY_BUFFER, vertices);
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _indexBuffer);
-  if (_hasShortIndices)
+  if (_has16BitIndices)
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, std::vector<std::uint16_t>(indices.begin(), indices.end()));
   else
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
@@ -97,19 +98,19 @@ void GpuMesh::Upload(const Mesh& mesh) {
 
 bool GpuMesh::CanDraw(const Mesh& mesh) {
   const auto* gpuMesh = static_cast<const GpuMesh*>(mesh._gpuMesh.get());
-  return !mesh._data.Positions.empty() || (gpuMesh && gpuMesh->_deviceNumber == GraphicsDevice::CurrentNumber());
+  return !mesh._data.Positions.empty() || (gpuMesh && gpuMesh->_deviceNumber == GraphicsDevice::CurrentDeviceNumber());
 }
 
 void GpuMesh::Bind() const { glBindVertexArray(_vertexArray); }
 
-void GpuMesh::Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const {
-  const Submesh& part = mesh.Data().Submeshes[submesh];
-  const GLenum topology = part.Topology == MeshTopology::Triangles ? GL_TRIANGLES
-                          : part.Topology == MeshTopology::Lines   ? GL_LINES
-                                                                   : GL_POINTS;
-  glDrawElementsInstanced(topology, static_cast<GLsizei>(part.Indices.size()),
-                          _hasShortIndices ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
-                          reinterpret_cast<const void*>(_submeshOffsets[submesh]), instances);
+void GpuMesh::Draw(const Mesh& mesh, std::uint32_t submeshIndex, int instanceCount) const {
+  const Submesh& drawnSubmesh = mesh.Data().Submeshes[submeshIndex];
+  const GLenum topology = drawnSubmesh.Topology == MeshTopology::Triangles ? GL_TRIANGLES
+                          : drawnSubmesh.Topology == MeshTopology::Lines   ? GL_LINES
+                                                                           : GL_POINTS;
+  glDrawElementsInstanced(topology, static_cast<GLsizei>(drawnSubmesh.Indices.size()),
+                          _has16BitIndices ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
+                          reinterpret_cast<const void*>(_submeshOffsets[submeshIndex]), instanceCount);
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The copy of a texture on the graphics device. It is freed with the texture. Its colours are multiplied by their
-// alpha, so that the edges of pictures blend without a dark rim.
+// The copy of a texture on the graphics device. It is freed with the texture. Its colours are premultiplied by alpha,
+// so that the edges of pictures blend without a dark rim.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,19 @@
 
 namespace plom {
 
-// The texture unit for uploads. No shader reads it. Each device has at least 16 units.
+// Uploads use this texture unit, because no shader reads it. Every device has at least the units 0 to 15.
 inline constexpr unsigned UPLOAD_UNIT = 15;
 
 class GpuTexture {
  public:
   // Returns the device's copy of a texture. If the texture has changed, uploads it first.
-  static GpuTexture& Of(const Texture& texture);
+  static GpuTexture& UploadIfChanged(const Texture& texture);
   ~GpuTexture();
 
   unsigned Id() const { return _id; }
-  // Makes the following drawing go into this texture. It has depth and stencil buffers.
+  // Makes this texture the target of all further draw calls, with a depth and a stencil buffer.
   void BindAsTarget(const Texture& texture);
-  // Copies the drawn pixels to the texture's image.
+  // Copies the drawn pixels back to the texture's image in main memory.
   void ReadBack(const Texture& texture);
 
  private:
@@ -30,7 +30,7 @@ class GpuTexture {
 
   int _deviceNumber;
   std::uint32_t _uploadedVersion = 0;
-  unsigned _id = 0, _framebuffer = 0, _depth = 0;
+  unsigned _id = 0, _framebuffer = 0, _depthBuffer = 0;
 };
 
 }  // namespace plom

@@ -19,7 +19,7 @@ class GraphicsDevice {
   static GraphicsDevice* Current();  // null before Start() and after Stop()
   // The current device's number, different after each Start(), or 0 without a device. Buffers and textures that were
   // created on another device no longer exist.
-  static int CurrentNumber();
+  static int CurrentDeviceNumber();
   static void Start();
   static void Stop();
 
@@ -29,11 +29,11 @@ class GraphicsDevice {
   void BeginFrame() { _statistics = {}; }
   void DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases);
   void DrawOverlays(const CanvasDrawings& canvases);
-  void EndFrame();  // logs the device's first OpenGL error
+  void EndFrame();  // logs an OpenGL error, but only one for each device
   const DrawStatistics& Statistics() const { return _statistics; }
   Image CaptureScreen();
 
-  unsigned FontAtlasTexture();  // has all letters that were used so far
+  unsigned FontAtlasTexture();  // uploads new letters first
   unsigned WhiteTexture() const { return _whiteTexture; }
 
  private:
@@ -44,27 +44,27 @@ class GraphicsDevice {
 
   void CreateCanvasBuffers();
   const ShaderProgram& ProgramOf(const Material& material);
-  void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& pixels);
-  void UseMaterial(const Material& material, const Texture* texture);
-  void SetState(const Material::RenderState& state, bool isMirrored);
+  void SetCameraShaderValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& targetSize);
+  void UseMaterial(const Material& material, const Texture* mainTexture);
+  void SetRenderState(const Material::RenderState& renderState, bool isMirrored);
   void SetStencil(const DrawItem& item);
   void DrawItems(const std::vector<const DrawItem*>& items);
-  void DrawInstances(const DrawItem& item, std::size_t first, int count);
+  void DrawInstances(const DrawItem& item, std::size_t firstInstance, int instanceCount);
   void DrawCanvas(const CanvasDrawing& canvas);
   void DrawCanvasBatch(const CanvasBatch& batch, std::size_t firstIndex);
 
   std::unordered_map<std::uint64_t, std::unique_ptr<ShaderProgram>> _programs;
   DrawList _drawList;
   std::vector<Instance> _instanceData;
-  ShaderValues _cameraValues;
-  std::uint64_t _currentMaterialKey = 0;  // of the material that is set on the device; 0: it must be set again
-  const Texture* _currentTexture = nullptr;
+  ShaderValues _cameraShaderValues;
+  std::uint64_t _currentMaterialKey = 0;  // of the last material set; 0: the next one is set even if it is the same
+  const Texture* _currentMainTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;
   unsigned _whiteTexture = 0;
   unsigned _atlasTexture = 0;
-  int _atlasHeight = 0;
-  std::uint32_t _atlasVersion = 0;
+  int _uploadedAtlasHeight = 0;
+  std::uint32_t _uploadedAtlasVersion = 0;
   bool _isStencilDirty = false;
   bool _hasReportedError = false;
   DrawStatistics _statistics;

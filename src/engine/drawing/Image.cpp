@@ -17,17 +17,17 @@ Image::Image(int width, int height, Colour fill)
     : Width(width),
       Height(height),
       Rgba(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * CHANNELS) {
-  const std::array bytes{ToByte(fill.R), ToByte(fill.G), ToByte(fill.B), ToByte(fill.A)};
-  for (std::size_t i = 0; i < Rgba.size(); ++i) Rgba[i] = bytes[i % CHANNELS];
+  const std::array pixelBytes{ToByte(fill.R), ToByte(fill.G), ToByte(fill.B), ToByte(fill.A)};
+  for (std::size_t i = 0; i < Rgba.size(); ++i) Rgba[i] = pixelBytes[i % CHANNELS];
 }
 
-Colour Image::At(int x, int y) const {
+Colour Image::PixelAt(int x, int y) const {
   const std::uint8_t* pixel = &Rgba.at(
       (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   return {pixel[0] / 255.0f, pixel[1] / 255.0f, pixel[2] / 255.0f, pixel[3] / 255.0f};
 }
 
-void Image::Set(int x, int y, Colour colour) {
+void Image::SetPixel(int x, int y, Colour colour) {
   std::uint8_t* pixel = &Rgba.at(
       (static_cast<std::size_t>(y) * static_cast<std::size_t>(Width) + static_cast<std::size_t>(x)) * CHANNELS);
   pixel[0] = ToByte(colour.R);
@@ -48,24 +48,26 @@ Image Resized(const Image& image, int width, int height) {
   Image resized(width, height);
   if (image.Rgba.empty()) return resized;
   for (int y = 0; y < height; ++y) {
-    const int bottom = static_cast<int>(static_cast<std::int64_t>(y) * image.Height / height);
-    const int top = std::max(bottom + 1, static_cast<int>(static_cast<std::int64_t>(y + 1) * image.Height / height));
+    const int sourceBottom = static_cast<int>(static_cast<std::int64_t>(y) * image.Height / height);
+    const int sourceTop =
+        std::max(sourceBottom + 1, static_cast<int>(static_cast<std::int64_t>(y + 1) * image.Height / height));
     for (int x = 0; x < width; ++x) {
-      const int left = static_cast<int>(static_cast<std::int64_t>(x) * image.Width / width);
-      const int right = std::max(left + 1, static_cast<int>(static_cast<std::int64_t>(x + 1) * image.Width / width));
-      std::array<std::uint64_t, CHANNELS> sums{};
-      for (int sourceY = bottom; sourceY < top; ++sourceY)
-        for (int sourceX = left; sourceX < right; ++sourceX) {
+      const int sourceLeft = static_cast<int>(static_cast<std::int64_t>(x) * image.Width / width);
+      const int sourceRight =
+          std::max(sourceLeft + 1, static_cast<int>(static_cast<std::int64_t>(x + 1) * image.Width / width));
+      std::array<std::uint64_t, CHANNELS> channelSums{};
+      for (int sourceY = sourceBottom; sourceY < sourceTop; ++sourceY)
+        for (int sourceX = sourceLeft; sourceX < sourceRight; ++sourceX) {
           const std::uint8_t* pixel =
               &image.Rgba[(static_cast<std::size_t>(sourceY) * image.Width + sourceX) * CHANNELS];
-          for (int c = 0; c < 3; ++c) sums[c] += static_cast<std::uint64_t>(pixel[c]) * pixel[3];
-          sums[3] += pixel[3];
+          for (int c = 0; c < 3; ++c) channelSums[c] += static_cast<std::uint64_t>(pixel[c]) * pixel[3];
+          channelSums[3] += pixel[3];
         }
       std::uint8_t* pixel = &resized.Rgba[(static_cast<std::size_t>(y) * width + x) * CHANNELS];
-      const auto count = static_cast<std::uint64_t>((top - bottom) * (right - left));
-      for (int c = 0; c < 3 && sums[3] > 0; ++c)
-        pixel[c] = static_cast<std::uint8_t>((sums[c] + sums[3] / 2) / sums[3]);
-      pixel[3] = static_cast<std::uint8_t>((sums[3] + count / 2) / count);
+      const auto sourcePixelCount = static_cast<std::uint64_t>((sourceTop - sourceBottom) * (sourceRight - sourceLeft));
+      for (int c = 0; c < 3 && channelSums[3] > 0; ++c)
+        pixel[c] = static_cast<std::uint8_t>((channelSums[c] + channelSums[3] / 2) / channelSums[3]);
+      pixel[3] = static_cast<std::uint8_t>((channelSums[3] + sourcePixelCount / 2) / sourcePixelCount);
     }
   }
   return resized;

@@ -19,12 +19,12 @@ struct Image {
   Image() = default;
   Image(int width, int height, Colour fill = {0, 0, 0, 0});
 
-  Colour At(int x, int y) const;
-  void Set(int x, int y, Colour colour);
+  Colour PixelAt(int x, int y) const;
+  void SetPixel(int x, int y, Colour colour);
   bool IsOpaque() const;  // true if no pixel is transparent
 };
 
-// These functions read PNG and JPG, and throw std::runtime_error if they cannot.
+// All functions that read images accept PNG and JPG. They throw std::runtime_error for other, damaged and huge images.
 Image DecodeImage(std::string_view bytes);
 std::pair<int, int> SizeOfImage(std::string_view bytes);  // width and height; does not decode the pixels
 std::string EncodePng(const Image& image);

@@ -17,28 +17,30 @@ namespace {
 
 constexpr int CHANNELS = 4;
 constexpr std::int64_t MAXIMUM_PIXELS = 128'000'000;  // half a gigabyte in memory
-constexpr int MAXIMUM_SCANS = 500;                    // of a JPG. Even a tiny scan may take 10 ms
-constexpr const char* NOT_AN_IMAGE = "The bytes are no PNG or JPG image.";
-constexpr const char* DAMAGED = "The image is damaged.";
+constexpr int MAXIMUM_SCANS = 500;                    // in a JPG, as even a tiny scan may take 10 ms
+constexpr const char* NOT_AN_IMAGE_MESSAGE = "The bytes are no PNG or JPG image.";
+constexpr const char* DAMAGED_MESSAGE = "The image is damaged.";
 
-// Runs steps in which a library may jump to this buffer to report an error. The jump skips destructors, so the steps
-// must not create objects that need one.
-template <typename Steps>
-void RunSteps(std::jmp_buf& onError, const char* message, const Steps& steps) {
+// Runs calls of an image library, and throws std::runtime_error with this message if the library reports an error. The
+// library reports errors by a jump to `onError`. The jump skips destructors, so `libraryCalls` must not create objects
+// that need a destructor.
+template <typename LibraryCalls>
+void CallImageLibrary(std::jmp_buf& onError, const char* message, const LibraryCalls& libraryCalls) {
   if (setjmp(onError)) throw std::runtime_error(message);
-  steps();
+  libraryCalls();
 }
 
-void CheckSize(const Image& image) {
+void ThrowIfTooLarge(const Image& image) {
   if (static_cast<std::int64_t>(image.Width) * image.Height > MAXIMUM_PIXELS)
     throw std::runtime_error("The image is too large to be shown.");
 }
 
-void Allocate(Image& image) {
+void AllocatePixels(Image& image) {
   image.Rgba.resize(static_cast<std::size_t>(image.Width) * static_cast<std::size_t>(image.Height) * CHANNELS);
 }
 
-// Files start with the top row. libjpeg-turbo wants writable rows, even to read them.
+// Returns the pixels of a row, counted from the top as in files. They are writable, because libjpeg-turbo requires this
+// even when it only reads them.
 std::uint8_t* RowFromTop(const Image& image, int row) {
   const std::size_t y = static_cast<std::size_t>(image.Height - 1 - row);
   return const_cast<std::uint8_t*>(image.Rgba.data()) + y * static_cast<std::size_t>(image.Width) * CHANNELS;
@@ -51,16 +53,16 @@ struct PngReader {
   ~PngReader() { png_destroy_read_struct(&Png, &Info, nullptr); }
   PngReader(const PngReader&) = delete;
 
-  static void Fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
-  static void Ignore(png_structp, png_const_charp) {}
-  static void Read(png_structp png, png_bytep bytes, std::size_t count) {
-    auto& remaining = *static_cast<std::string_view*>(png_get_io_ptr(png));
-    if (count > remaining.size()) png_error(png, "The file is cut off.");
-    std::memcpy(bytes, remaining.data(), count);
-    remaining.remove_prefix(count);
+  static void ReportError(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+  static void IgnoreWarning(png_structp, png_const_charp) {}
+  static void ReadBytes(png_structp png, png_bytep bytes, std::size_t count) {
+    auto& remainingBytes = *static_cast<std::string_view*>(png_get_io_ptr(png));
+    if (count > remainingBytes.size()) png_error(png, "The file is cut off.");
+    std::memcpy(bytes, remainingBytes.data(), count);
+    remainingBytes.remove_prefix(count);
   }
 
-  png_structp Png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
+  png_structp Png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, ReportError, IgnoreWarning);
   png_infop Info = png_create_info_struct(Png);
 };
 
@@ -69,17 +71,17 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
   const PngReader reader;
   const png_structp png = reader.Png;
   Image image;
-  RunSteps(png_jmpbuf(png), NOT_AN_IMAGE, [&] {
-    png_set_read_fn(png, &bytes, PngReader::Read);
+  CallImageLibrary(png_jmpbuf(png), NOT_AN_IMAGE_MESSAGE, [&] {
+    png_set_read_fn(png, &bytes, PngReader::ReadBytes);
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);  // skip metadata
     png_read_info(png, reader.Info);
     image.Width = static_cast<int>(png_get_image_width(png, reader.Info));
     image.Height = static_cast<int>(png_get_image_height(png, reader.Info));
   });
-  CheckSize(image);
+  ThrowIfTooLarge(image);
   if (!withPixels) return image;
-  Allocate(image);
-  RunSteps(png_jmpbuf(png), DAMAGED, [&] {
+  AllocatePixels(image);
+  CallImageLibrary(png_jmpbuf(png), DAMAGED_MESSAGE, [&] {
     png_set_expand(png);
     png_set_scale_16(png);
     png_set_gray_to_rgb(png);
@@ -91,22 +93,24 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
   return image;
 }
 
-// Reads or writes a JPG. Base is jpeg_decompress_struct for reading, or jpeg_compress_struct for writing.
+// A decoder or encoder for JPG. Base is jpeg_decompress_struct or jpeg_compress_struct. Errors jump to OnError.
 template <typename Base>
 struct JpgCoder : Base {
   JpgCoder() : Base{} {
-    this->err = jpeg_std_error(&_errors);
+    this->err = jpeg_std_error(&_errorHandlers);
     this->client_data = &OnError;
-    _errors.error_exit = [](j_common_ptr jpg) { std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1); };
-    _errors.emit_message = [](j_common_ptr jpg, int) {
+    _errorHandlers.error_exit = [](j_common_ptr jpg) {
+      std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1);
+    };
+    _errorHandlers.emit_message = [](j_common_ptr jpg, int) {
       switch (jpg->err->msg_code) {
-        // Warnings that pixels are missing or wrong: treated as errors
+        // Treats warnings about missing or wrong pixels as errors.
         case JWRN_JPEG_EOF:
         case JWRN_HIT_MARKER:
         case JWRN_HUFF_BAD_CODE:
         case JWRN_ARITH_BAD_CODE:
         case JWRN_MUST_RESYNC: jpg->err->error_exit(jpg); break;
-        case JTRC_SOS:  // a new scan starts
+        case JTRC_SOS:  // the message at the start of each scan
           if (reinterpret_cast<j_decompress_ptr>(jpg)->input_scan_number > MAXIMUM_SCANS) jpg->err->error_exit(jpg);
       }
     };
@@ -117,7 +121,7 @@ struct JpgCoder : Base {
   std::jmp_buf OnError;
 
  private:
-  jpeg_error_mgr _errors;
+  jpeg_error_mgr _errorHandlers;
 };
 
 // Converts printing colours (CMYK) to RGB. JPG files store them inverted, so 255 means no ink.
@@ -132,23 +136,23 @@ void CmykToRgba(std::vector<std::uint8_t>& pixels) {
 Image ReadJpg(std::string_view bytes, bool withPixels) {
   JpgCoder<jpeg_decompress_struct> jpg;
   Image image;
-  RunSteps(jpg.OnError, NOT_AN_IMAGE, [&] {
+  CallImageLibrary(jpg.OnError, NOT_AN_IMAGE_MESSAGE, [&] {
     jpeg_create_decompress(&jpg);
     jpeg_mem_src(&jpg, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     jpeg_read_header(&jpg, true);
     image.Width = static_cast<int>(jpg.image_width);
     image.Height = static_cast<int>(jpg.image_height);
   });
-  CheckSize(image);
+  ThrowIfTooLarge(image);
   if (!withPixels) return image;
-  Allocate(image);
+  AllocatePixels(image);
   const bool isCmyk = jpg.num_components == CHANNELS;
-  RunSteps(jpg.OnError, DAMAGED, [&] {
+  CallImageLibrary(jpg.OnError, DAMAGED_MESSAGE, [&] {
     jpg.out_color_space = isCmyk ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_start_decompress(&jpg);
     for (int row = 0; row < image.Height; ++row) {
-      JSAMPROW pixels = RowFromTop(image, row);
-      jpeg_read_scanlines(&jpg, &pixels, 1);
+      JSAMPROW rowPixels = RowFromTop(image, row);
+      jpeg_read_scanlines(&jpg, &rowPixels, 1);
     }
     jpeg_finish_decompress(&jpg);
   });
@@ -156,7 +160,7 @@ Image ReadJpg(std::string_view bytes, bool withPixels) {
   return image;
 }
 
-Image Read(std::string_view bytes, bool withPixels) {
+Image ReadPngOrJpg(std::string_view bytes, bool withPixels) {
   return bytes.starts_with("\x89PNG") ? ReadPng(bytes, withPixels) : ReadJpg(bytes, withPixels);
 }
 
@@ -187,11 +191,11 @@ class MemoryFile {
 }  // namespace
 
 std::pair<int, int> SizeOfImage(std::string_view bytes) {
-  const Image image = Read(bytes, false);
+  const Image image = ReadPngOrJpg(bytes, false);
   return {image.Width, image.Height};
 }
 
-Image DecodeImage(std::string_view bytes) { return Read(bytes, true); }
+Image DecodeImage(std::string_view bytes) { return ReadPngOrJpg(bytes, true); }
 
 std::string EncodePng(const Image& image) {
   png_image png{.version = PNG_IMAGE_VERSION,
@@ -200,8 +204,8 @@ std::string EncodePng(const Image& image) {
                 .format = PNG_FORMAT_RGBA,
                 .flags = PNG_IMAGE_FLAG_FAST};
   const MemoryFile file;
-  const int fromBottom = -image.Width * CHANNELS;
-  if (!png_image_write_to_stdio(&png, file.Stream(), false, image.Rgba.data(), fromBottom, nullptr))
+  const int bottomUpStride = -image.Width * CHANNELS;
+  if (!png_image_write_to_stdio(&png, file.Stream(), false, image.Rgba.data(), bottomUpStride, nullptr))
     throw std::runtime_error("The image cannot be written as PNG.");
   return file.Content();
 }
@@ -209,7 +213,7 @@ std::string EncodePng(const Image& image) {
 std::string EncodeJpg(const Image& image, int quality) {
   JpgCoder<jpeg_compress_struct> jpg;
   const MemoryFile file;
-  RunSteps(jpg.OnError, "The image cannot be written as JPG.", [&] {
+  CallImageLibrary(jpg.OnError, "The image cannot be written as JPG.", [&] {
     jpeg_create_compress(&jpg);
     jpeg_stdio_dest(&jpg, file.Stream());
     jpg.image_width = static_cast<JDIMENSION>(image.Width);
@@ -220,8 +224,8 @@ std::string EncodeJpg(const Image& image, int quality) {
     jpeg_set_quality(&jpg, quality, true);
     jpeg_start_compress(&jpg, true);
     for (int row = 0; row < image.Height; ++row) {
-      JSAMPROW pixels = RowFromTop(image, row);
-      jpeg_write_scanlines(&jpg, &pixels, 1);
+      JSAMPROW rowPixels = RowFromTop(image, row);
+      jpeg_write_scanlines(&jpg, &rowPixels, 1);
     }
     jpeg_finish_compress(&jpg);
   });

@@ -11,20 +11,22 @@ class Kerning {
   Kerning() = default;
   explicit Kerning(std::vector<std::uint8_t> table);  // the GPOS table; may be empty or damaged
 
-  // Returns the change of distance in the font's units, negative if the letters move closer together. Parameters are
-  // indices of glyphs in the font.
-  int Between(unsigned left, unsigned right) const;
+  // Returns by how much the distance between two glyphs changes, in the font's units. Negative values move the glyphs
+  // closer together. The parameters are indices of glyphs in the font.
+  int AdjustmentBetween(unsigned leftGlyph, unsigned rightGlyph) const;
 
  private:
+  // Parameters such as lookup, subtable and classTable are the offsets of these parts in _gposTable.
   std::size_t ReadUint16(std::size_t offset) const;  // 0 beyond the end of the table
   std::size_t ReadUint32(std::size_t offset) const { return ReadUint16(offset) << 16 | ReadUint16(offset + 2); }
   void AddLookup(std::size_t lookup);
-  int CoverageIndex(std::size_t coverage, unsigned glyph) const;  // the glyph's index in a coverage table, or -1
-  std::size_t GlyphClass(std::size_t classes, unsigned glyph) const;
-  bool FindPair(std::size_t subtable, unsigned left, unsigned right, int& advance) const;
+  int CoverageIndex(std::size_t coverageTable, unsigned glyph) const;  // the glyph's index in a coverage table, or -1
+  std::size_t GlyphClass(std::size_t classTable, unsigned glyph) const;
+  // Returns false if the subtable does not contain the pair.
+  bool FindPairAdjustment(std::size_t subtable, unsigned leftGlyph, unsigned rightGlyph, int& adjustment) const;
 
-  std::vector<std::uint8_t> _table;
-  std::vector<std::vector<std::size_t>> _lookups;  // for each lookup: offsets of its subtables
+  std::vector<std::uint8_t> _gposTable;
+  std::vector<std::vector<std::size_t>> _subtablesByLookup;  // for each lookup: the subtables' offsets in _gposTable
 };
 
 }  // namespace plom

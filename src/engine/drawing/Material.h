@@ -1,5 +1,5 @@
-// A shader with the values of its properties, and its keywords. Values that the shader does not use have no effect.
-// They stay when the shader is replaced.
+// A shader, the values of its properties, and the enabled keywords. Values that the shader does not use have no effect.
+// All values stay when the shader is replaced.
 #pragma once
 
 #include <memory>
@@ -30,7 +30,7 @@ class Material {
   // The shader's name: "Standard" for resources/shaders/Standard.glsl, "Custom/X" for Custom-X.glsl.
   explicit Material(std::string shader = "Standard");
 
-  const std::string& Shader() const { return _shader; }
+  const std::string& Shader() const { return _shaderName; }
   void SetShader(std::string shader);
 
   void SetFloat(std::string_view name, float value);
@@ -43,14 +43,14 @@ class Material {
   bool HasProperty(std::string_view name) const { return Find(name) != nullptr; }
   const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // null if not set
 
-  // Shaders multiply texture coordinates by the scale, then add the offset. Both are stored as the property NAME +
-  // "Fit".
+  // Shaders multiply texture coordinates by the scale, then add the offset. One property stores scale and offset:
+  // "_MainTexFit" for the texture "_MainTex".
   void SetTextureScale(std::string_view texture, const Vector2& scale);
   void SetTextureOffset(std::string_view texture, const Vector2& offset);
   Vector2 TextureScale(std::string_view texture) const;   // 1, 1 if not set
   Vector2 TextureOffset(std::string_view texture) const;  // 0, 0 if not set
 
-  // Shortcuts for the properties "_Color" and "_MainTex", which every shader has.
+  // Shortcuts for the properties "_Color" and "_MainTex".
   Colour MainColour() const { return GetColour("_Color"); }
   void SetMainColour(Colour colour) { SetColour("_Color", colour); }
   TexturePtr MainTexture() const { return GetTexture("_MainTex"); }
@@ -63,42 +63,42 @@ class Material {
   int RenderQueue() const;
   void SetRenderQueue(int queue);
 
-  // Everything that drawing needs in each frame. It is computed again only after a change.
+  // The material's values as drawing needs them. They are cached until the material changes.
   struct RenderState {
     const ShaderDescription* Shader = nullptr;
     std::vector<std::string> Keywords;  // only those that the shader has
-    std::uint64_t ProgramKey = 0;       // identifies shader and keywords
-    std::uint64_t Key = 0;              // the same for materials that differ only in their main colour
+    std::uint64_t ProgramKey = 0;       // a hash of shader and keywords
+    std::uint64_t Key = 0;              // equal for materials that differ at most in their main colour
     int Queue = 0;
-    int Cull = 0;  // 0 off, 1 front, 2 back
+    int CulledSide = 0;  // 0 none, 1 front, 2 back
     bool IsBlended = false;
-    bool WritesDepth = false;      // as in the shader, but never if the property "_DepthWrite" is 0
-    bool MayBeOpaque = false;      // blended, but opaque while nothing is faded: see "fade" in ShaderLibrary.h
-    std::optional<float> OwnFade;  // empty: the global value is used
+    bool WritesDepth = false;            // as in the shader, but never if the property "_DepthWrite" is 0
+    bool IsOpaqueAtFullOpacity = false;  // see "fade" in ShaderLibrary.h
+    std::optional<float> OwnOpacity;     // empty: the global opacity is used
     Vector4 Tint{1};
   };
   const RenderState& CurrentRenderState() const;
 
  private:
-  void Set(std::string_view name, ShaderValue value);
+  void SetProperty(std::string_view name, ShaderValue value);
   Vector4 ScaleAndOffsetOf(std::string_view texture) const;
 
-  std::string _shader;
+  std::string _shaderName;
   ShaderValues _properties;
   std::set<std::string, std::less<>> _keywords;
-  std::optional<int> _queue;
+  std::optional<int> _queueOverride;
   mutable RenderState _renderState;
   mutable bool _isRenderStateStale = true;
 };
 
 using MaterialPtr = std::shared_ptr<Material>;
 
-// Global values. They are used by all materials that do not set the same property themselves.
-void SetGlobalFloat(std::string_view name, float value);
-void SetGlobalVector(std::string_view name, const Vector4& value);
-void SetGlobalTexture(std::string_view name, TexturePtr value);
-const ShaderValue* FindGlobal(std::string_view name);  // null if not set
-float GetGlobalFloat(std::string_view name);
-Vector4 GetGlobalVector(std::string_view name);
+// Global values, for all materials that do not set the same property themselves.
+void SetGlobalShaderFloat(std::string_view name, float value);
+void SetGlobalShaderVector(std::string_view name, const Vector4& value);
+void SetGlobalShaderTexture(std::string_view name, TexturePtr value);
+const ShaderValue* FindGlobalShaderValue(std::string_view name);  // null if not set
+float GetGlobalShaderFloat(std::string_view name);
+Vector4 GetGlobalShaderVector(std::string_view name);
 
 }  // namespace plom

@@ -9,19 +9,21 @@ namespace {
 
 constexpr float PI = std::numbers::pi_v<float>;
 
-std::uint64_t NextNumber() {
-  static std::atomic<std::uint64_t> last = 0;
-  return ++last;
+std::uint64_t NextUniqueNumber() {
+  static std::atomic<std::uint64_t> lastNumber = 0;
+  return ++lastNumber;
 }
 
-void CheckSizes(const MeshData& data) {
-  const std::size_t count = data.Positions.size();
-  const auto fits = [count](const auto& values) { return values.empty() || values.size() == count; };
-  if (!fits(data.Normals) || !fits(data.Uv0) || !fits(data.Colours))
+void ThrowIfInvalid(const MeshData& data) {
+  const std::size_t vertexCount = data.Positions.size();
+  const auto hasValidLength = [vertexCount](const auto& values) {
+    return values.empty() || values.size() == vertexCount;
+  };
+  if (!hasValidLength(data.Normals) || !hasValidLength(data.Uv0) || !hasValidLength(data.Colours))
     throw std::invalid_argument("A mesh needs as many normals, texture coordinates and colours as positions, or none.");
   for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
-      if (index >= count) throw std::invalid_argument("A mesh index refers to a position that does not exist.");
+      if (index >= vertexCount) throw std::invalid_argument("A mesh index refers to a position that does not exist.");
 }
 
 Bounds BoundsOf(const MeshData& data) {
@@ -31,7 +33,7 @@ Bounds BoundsOf(const MeshData& data) {
   return bounds;
 }
 
-// Adds a square with these sides. Its vertices are clockwise as seen from the front.
+// Adds a square whose sides are `right` and `up`. Its vertices are clockwise as seen from the front.
 void AddSquare(MeshData& data, const Vector3& centre, const Vector3& right, const Vector3& up) {
   const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
   const Vector3 normal = glm::normalize(glm::cross(up, right));
@@ -45,10 +47,10 @@ void AddSquare(MeshData& data, const Vector3& centre, const Vector3& right, cons
 
 MeshPtr MakeCube() {
   MeshData data;
-  for (const auto& [out, right, up] :
+  for (const auto& [outwards, right, up] :
        {std::array{-FORWARD, RIGHT, UP}, std::array{FORWARD, -RIGHT, UP}, std::array{RIGHT, FORWARD, UP},
         std::array{-RIGHT, -FORWARD, UP}, std::array{UP, RIGHT, FORWARD}, std::array{-UP, RIGHT, -FORWARD}})
-    AddSquare(data, out / 2.0f, right, up);
+    AddSquare(data, outwards / 2.0f, right, up);
   return std::make_shared<Mesh>(std::move(data));
 }
 
@@ -63,19 +65,20 @@ void AddSurfaceOfRevolution(MeshData& data, const std::vector<Ring>& rings, int 
   for (std::size_t r = 0; r < rings.size(); ++r)
     for (int side = 0; side <= sides; ++side) {
       const float angle = 2 * PI * static_cast<float>(side) / static_cast<float>(sides);
-      const Vector3 out(std::sin(angle), 0, std::cos(angle));
+      const Vector3 outwards(std::sin(angle), 0, std::cos(angle));
       const auto& [radius, height, normal] = rings[r];
-      data.Positions.push_back(out * radius + UP * height);
-      data.Normals.push_back(glm::normalize(out * normal.x + UP * normal.y));
+      data.Positions.push_back(outwards * radius + UP * height);
+      data.Normals.push_back(glm::normalize(outwards * normal.x + UP * normal.y));
       data.Uv0.emplace_back(static_cast<float>(side) / static_cast<float>(sides),
                             static_cast<float>(r) / static_cast<float>(rings.size() - 1), 0, 0);
     }
-  const auto row = static_cast<std::uint32_t>(sides) + 1;
+  const auto verticesPerRing = static_cast<std::uint32_t>(sides) + 1;
   for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
-    for (std::uint32_t side = 0; side + 1 < row; ++side) {
-      const std::uint32_t a =
-          firstVertex + r * row + side;  // on the lower ring; a + 1 is to its left as seen from outside
-      for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a})
+    for (std::uint32_t side = 0; side + 1 < verticesPerRing; ++side) {
+      // Seen from outside, the vertices of a ring run from right to left, so this vertex is the lower right corner.
+      const std::uint32_t lowerRight = firstVertex + r * verticesPerRing + side;
+      for (const std::uint32_t index : {lowerRight + 1, lowerRight + verticesPerRing + 1, lowerRight + verticesPerRing,
+                                        lowerRight + 1, lowerRight + verticesPerRing, lowerRight})
         data.Indices().push_back(index);
     }
 }
@@ -122,17 +125,17 @@ void MeshData::RecalculateNormals() {
   for (Vector3& normal : Normals) normal = glm::dot(normal, normal) > 0 ? glm::normalize(normal) : UP;
 }
 
-Mesh::Mesh(MeshData data) : _number(NextNumber()) { SetData(std::move(data)); }
+Mesh::Mesh(MeshData data) : _uniqueId(NextUniqueNumber()) { SetData(std::move(data)); }
 Mesh::~Mesh() = default;
 
 void Mesh::SetData(MeshData data) {
-  CheckSizes(data);
+  ThrowIfInvalid(data);
   _data = std::move(data);
   _bounds = BoundsOf(_data);
   _isOpaque =
       std::all_of(_data.Colours.begin(), _data.Colours.end(), [](const Colour& colour) { return colour.A >= 1; });
-  _version = static_cast<std::uint32_t>(NextNumber());
-  if (_isWatched) ++_watchedChanges;
+  _version = static_cast<std::uint32_t>(NextUniqueNumber());
+  if (_isWatched) ++_watchedMeshChangeCount;
 }
 
 MeshPtr CubeMesh() {

@@ -1,4 +1,4 @@
-// Triangles, lines or points, with their normals, texture coordinates and colours.
+// Meshes: triangles, lines or points with normals, texture coordinates and colours.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ namespace plom {
 enum class MeshTopology { Triangles, Lines, Points };
 
 struct Submesh {
-  std::vector<std::uint32_t> Indices;  // triangles are visible from the side on which they are clockwise
+  std::vector<std::uint32_t> Indices;  // triangles are visible from the side on which their vertices are clockwise
   MeshTopology Topology = MeshTopology::Triangles;
 };
 
@@ -32,21 +32,21 @@ struct MeshData {
 
 class Mesh {
  public:
-  explicit Mesh(MeshData data);  // throws std::invalid_argument if an index is too large, or a list too short or long
+  explicit Mesh(MeshData data);  // throws std::invalid_argument if an index is too large, or a list has a wrong length
   ~Mesh();
 
   const MeshData& Data() const { return _data; }
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
   bool IsOpaque() const { return _isOpaque; }  // true if no vertex colour is transparent
-  // Counts the changes of data in all meshes for which Watch() was called.
-  static std::uint64_t WatchedChanges() { return _watchedChanges; }
-  void Watch() const { _isWatched = true; }
+  // Returns how often SetData() has changed meshes for which WatchForChanges() was called, in total.
+  static std::uint64_t WatchedMeshChangeCount() { return _watchedMeshChangeCount; }
+  void WatchForChanges() const { _isWatched = true; }
   // Frees the vertices in main memory after their upload to the graphics device. Only for meshes whose data is not read
   // again.
   void KeepOnlyOnGpu() { _keepsOnlyGpuCopy = true; }
-  std::uint32_t Version() const { return _version; }  // changes with the data; differs from that of all other meshes
-  std::uint64_t Number() const { return _number; }    // unique: no other mesh ever has it
+  std::uint32_t Version() const { return _version; }    // changes with the data; no two meshes have the same version
+  std::uint64_t UniqueId() const { return _uniqueId; }  // unique: no other mesh ever has it
 
  private:
   friend class GpuMesh;
@@ -54,10 +54,10 @@ class Mesh {
   Bounds _bounds;
   bool _isOpaque = true;
   bool _keepsOnlyGpuCopy = false;
-  inline static std::uint64_t _watchedChanges = 0;
+  inline static std::uint64_t _watchedMeshChangeCount = 0;
   mutable bool _isWatched = false;
   std::uint32_t _version = 0;
-  std::uint64_t _number;
+  std::uint64_t _uniqueId;
   mutable std::shared_ptr<void> _gpuMesh;  // a GpuMesh
 };
 

@@ -12,18 +12,18 @@ namespace plom {
 
 class OffscreenContext {
  public:
-  // Starts graphics. Throws std::runtime_error if the machine has no such context.
+  // Creates the context and starts graphics. Throws std::runtime_error if the machine does not support this.
   explicit OffscreenContext(int width = 320, int height = 240) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-    Check(SDL_Init(SDL_INIT_VIDEO) == 0);
+    ThrowIfFailed(SDL_Init(SDL_INIT_VIDEO) == 0);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
     _window = SDL_CreateWindow("", 0, 0, width, height, SDL_WINDOW_OPENGL);
-    Check(_window);
+    ThrowIfFailed(_window);
     _context = SDL_GL_CreateContext(_window);
-    Check(_context);
+    ThrowIfFailed(_context);
     SetScreenSize(width, height);
     StartGraphics();
   }
@@ -33,19 +33,21 @@ class OffscreenContext {
     SDL_DestroyWindow(_window);
     SDL_Quit();
   }
-  // Replaces the context by a new one. Phones may destroy the context while the application is in the background.
+  // Replaces the context by a new one. This simulates phones, which may destroy the context of an application in the
+  // background.
   void Renew() {
     SDL_GL_DeleteContext(_context);
     _context = SDL_GL_CreateContext(_window);
-    Check(_context);
+    ThrowIfFailed(_context);
     StartGraphics();
   }
   OffscreenContext(const OffscreenContext&) = delete;
   OffscreenContext& operator=(const OffscreenContext&) = delete;
 
  private:
-  static void Check(bool isDone) {
-    if (!isDone) throw std::runtime_error(std::string("There is no off-screen graphics context: ") + SDL_GetError());
+  static void ThrowIfFailed(bool hasSucceeded) {
+    if (!hasSucceeded)
+      throw std::runtime_error(std::string("There is no off-screen graphics context: ") + SDL_GetError());
   }
 
   SDL_Window* _window = nullptr;

@@ -13,27 +13,27 @@ Renderer::~Renderer() = default;
 
 void Renderer::OnEnabled() { RendererList::OfScene().Add(*this); }
 void Renderer::OnDisabled() {
-  LeaveBatch();
+  UnmergeBatch();
   RendererList::OfScene().Remove(*this);
 }
 void Renderer::OnBoundsChanged() {
-  LeaveBatch();
-  RendererList::OfScene().MarkChanged(*this);
+  UnmergeBatch();
+  RendererList::OfScene().MarkBoundsStale(*this);
 }
-void Renderer::LeaveBatch() const {
-  if (_batch) _batch->PartChanged();
+void Renderer::UnmergeBatch() const {
+  if (_batch) _batch->UnmergeTemporarily();
 }
 
-void Renderer::ShapeChanged() {
+void Renderer::MarkShapeChanged() {
   ++_shapeVersion;
-  BoundsChanged();
+  NotifyBoundsChanged();
 }
 
 Material& Renderer::OwnMaterial(std::size_t index) {
   if (_materials.empty()) SetSharedMaterial(nullptr);
   MaterialPtr& material = _materials.at(index);
   if (!_isMaterialOwned[index]) {
-    LeaveBatch();
+    UnmergeBatch();
     material = material ? std::make_shared<Material>(*material) : std::make_shared<Material>();
     _isMaterialOwned[index] = true;
   }
@@ -46,12 +46,12 @@ std::vector<MaterialPtr> Renderer::OwnMaterials() {
 }
 
 const MaterialPtr& Renderer::SharedMaterial(std::size_t index) const {
-  static const MaterialPtr NONE;
-  return index < _materials.size() ? _materials[index] : NONE;
+  static const MaterialPtr NO_MATERIAL;
+  return index < _materials.size() ? _materials[index] : NO_MATERIAL;
 }
 
 void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
-  LeaveBatch();
+  UnmergeBatch();
   _materials = std::move(materials);
   _isMaterialOwned.assign(_materials.size(), false);
 }
@@ -65,60 +65,60 @@ bool Renderer::IsVisible() const {
 }
 
 const Bounds& Renderer::CachedBounds() const {
-  const std::uint64_t placement = Object().PlacementVersion();
-  const std::uint32_t shape = ShapeVersion();
-  if (_boundsPlacementVersion != placement || _boundsShapeVersion != shape || HasUntrackedFields()) {
+  const std::uint64_t placementVersion = Object().PlacementVersion();
+  const std::uint32_t shapeVersion = ShapeVersion();
+  if (_boundsPlacementVersion != placementVersion || _boundsShapeVersion != shapeVersion || HasPublicShapeFields()) {
     _bounds = WorldBounds();
-    _boundsPlacementVersion = placement;
-    _boundsShapeVersion = shape;
+    _boundsPlacementVersion = placementVersion;
+    _boundsShapeVersion = shapeVersion;
   }
   return _bounds;
 }
 
 void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& renderer = static_cast<Renderer&>(copy);
-  renderer.SetSharedMaterials(_materials);
+  auto& rendererCopy = static_cast<Renderer&>(copy);
+  rendererCopy.SetSharedMaterials(_materials);
   // Copies the materials that only the original uses. The copy shares all other materials with the original.
   for (std::size_t i = 0; i < _materials.size(); ++i)
-    if (_isMaterialOwned[i]) renderer.OwnMaterial(i);
+    if (_isMaterialOwned[i]) rendererCopy.OwnMaterial(i);
 }
 
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
   _mesh = std::move(mesh);
   _ownsMesh = false;
-  if (_mesh) _mesh->Watch();
-  BoundsChanged();
+  if (_mesh) _mesh->WatchForChanges();
+  NotifyBoundsChanged();
 }
 
 Mesh& MeshRenderer::OwnMesh() {
   if (!_ownsMesh) {
     _mesh = std::make_shared<Mesh>(_mesh ? _mesh->Data() : MeshData());
     _ownsMesh = true;
-    _mesh->Watch();
-    BoundsChanged();
+    _mesh->WatchForChanges();
+    NotifyBoundsChanged();
   }
   return *_mesh;
 }
 
-Bounds MeshRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds MeshRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
-void MeshRenderer::AddTo(DrawList& list) const {
+void MeshRenderer::AddToDrawList(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());
 }
 
 void MeshRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& renderer = static_cast<MeshRenderer&>(copy);
-  renderer.SetSharedMesh(_mesh);
-  if (_ownsMesh) renderer.OwnMesh();
+  auto& rendererCopy = static_cast<MeshRenderer&>(copy);
+  rendererCopy.SetSharedMesh(_mesh);
+  if (_ownsMesh) rendererCopy.OwnMesh();
 }
 
 LineRenderer::LineRenderer() { SetSharedMaterial(std::make_shared<Material>("VertexColour")); }
 
-Bounds LineRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds LineRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   if (Points.empty()) return Bounds().Transformed(localToFrame);
   const auto toWorld = [&](const Vector3& point) {
     return UseWorldSpace ? point : Vector3(localToFrame * Vector4(point, 1));
@@ -129,9 +129,9 @@ Bounds LineRenderer::BoundsAt(const Matrix4& localToFrame) const {
   return {bounds.Minimum - margin, bounds.Maximum + margin};
 }
 
-void LineRenderer::AddTo(DrawList& list) const {
+void LineRenderer::AddToDrawList(DrawList& list) const {
   ThickLine line{Points,
-                 Loop,
+                 IsClosed,
                  StartWidth,
                  EndWidth,
                  StartColour,
@@ -152,26 +152,26 @@ void LineRenderer::AddTo(DrawList& list) const {
 
 void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& line = static_cast<LineRenderer&>(copy);
-  line.Points = Points;
-  line.UseWorldSpace = UseWorldSpace;
-  line.Loop = Loop;
-  line.StartWidth = StartWidth;
-  line.EndWidth = EndWidth;
-  line.StartColour = StartColour;
-  line.EndColour = EndColour;
-  line.Align = Align;
-  line.TextureFit = TextureFit;
+  auto& lineCopy = static_cast<LineRenderer&>(copy);
+  lineCopy.Points = Points;
+  lineCopy.UseWorldSpace = UseWorldSpace;
+  lineCopy.IsClosed = IsClosed;
+  lineCopy.StartWidth = StartWidth;
+  lineCopy.EndWidth = EndWidth;
+  lineCopy.StartColour = StartColour;
+  lineCopy.EndColour = EndColour;
+  lineCopy.Align = Align;
+  lineCopy.TextureFit = TextureFit;
 }
 
 SpriteRenderer::SpriteRenderer() { SetSharedMaterial(std::make_shared<Material>("Sprite")); }
 
-Bounds SpriteRenderer::BoundsAt(const Matrix4& localToFrame) const {
+Bounds SpriteRenderer::TransformedBounds(const Matrix4& localToFrame) const {
   const Vector2 size = Sprite ? Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre : Vector2(0);
   return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(localToFrame);
 }
 
-void SpriteRenderer::AddTo(DrawList& list) const {
+void SpriteRenderer::AddToDrawList(DrawList& list) const {
   if (!Sprite) return;
   const Vector2 size = Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre;
   const Matrix4 localToWorld =
@@ -182,11 +182,11 @@ void SpriteRenderer::AddTo(DrawList& list) const {
 
 void SpriteRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& sprite = static_cast<SpriteRenderer&>(copy);
-  sprite.Sprite = Sprite;
-  sprite.Tint = Tint;
-  sprite.PixelsPerMetre = PixelsPerMetre;
-  sprite.FlipX = FlipX;
+  auto& spriteCopy = static_cast<SpriteRenderer&>(copy);
+  spriteCopy.Sprite = Sprite;
+  spriteCopy.Tint = Tint;
+  spriteCopy.PixelsPerMetre = PixelsPerMetre;
+  spriteCopy.FlipX = FlipX;
 }
 
 }  // namespace plom

@@ -27,14 +27,14 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // Returns the bounding box of everything that the renderer draws, after this matrix has transformed the object. If
-  // HasUntrackedFields() returns true, the matrix is always Object().LocalToWorld().
-  virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
-  Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
-  bool IsVisible() const;  // true if a camera sees it, even if no frames are drawn
+  // Returns the bounding box of everything that the renderer draws, transformed by `localToFrame`. If
+  // HasPublicShapeFields() returns true, this matrix is always the object's LocalToWorld().
+  virtual Bounds TransformedBounds(const Matrix4& localToFrame) const = 0;
+  Bounds WorldBounds() const { return TransformedBounds(Object().LocalToWorld()); }
+  bool IsVisible() const;  // true if the renderer is in a camera's view, even if no frames are drawn
 
-  // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see it.
-  virtual void AddTo(DrawList& list) const = 0;
+  // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see the renderer.
+  virtual void AddToDrawList(DrawList& list) const = 0;
   // The same as WorldBounds(), but computed only if something may have changed.
   const Bounds& CachedBounds() const;
 
@@ -45,19 +45,20 @@ class Renderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // A number that changes with the shape. Classes that override it must call BoundsChanged() after each change.
+  // Returns a number that changes with the renderer's shape. Classes that override this function must call
+  // NotifyBoundsChanged() after each change of shape. Only Mesh::SetData() of a watched mesh needs no such call.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
-  void ShapeChanged();
-  // Returns true if the shape depends on public fields, whose changes are not noticed. Then the bounds are computed for
-  // each camera and frame.
-  virtual bool HasUntrackedFields() const { return false; }
+  void MarkShapeChanged();
+  // Returns true if the shape depends on public fields. Their changes are not noticed, so the bounds are computed again
+  // for each camera and frame.
+  virtual bool HasPublicShapeFields() const { return false; }
 
  private:
   friend class RendererList;
   friend class MeshBatch;
-  void LeaveBatch() const;
+  void UnmergeBatch() const;
   static constexpr std::size_t NOT_IN_LIST = SIZE_MAX;
-  std::size_t _listIndex = NOT_IN_LIST;  // in RendererList
+  std::size_t _listIndex = NOT_IN_LIST;  // the index in RendererList
   class MeshBatch* _batch = nullptr;     // draws this renderer's mesh together with others; may be null
   std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
@@ -72,11 +73,11 @@ class MeshRenderer : public Renderer {
  public:
   const MeshPtr& SharedMesh() const { return _mesh; }
   void SetSharedMesh(MeshPtr mesh);
-  // The renderer's own mesh. The first call copies the shared one.
+  // The renderer's own mesh. The first call copies the shared mesh.
   Mesh& OwnMesh();
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
@@ -93,20 +94,20 @@ class LineRenderer : public Renderer {
   LineRenderer();
   std::vector<Vector3> Points;
   bool UseWorldSpace = true;
-  bool Loop = false;
+  bool IsClosed = false;
   float StartWidth = 0.1f;
   float EndWidth = 0.1f;
   Colour StartColour = WHITE;
   Colour EndColour = WHITE;
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
-  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each line width
+  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each StartWidth
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 
  private:
   mutable ThickLine _drawnLine;
@@ -122,12 +123,12 @@ class SpriteRenderer : public Renderer {
   float PixelsPerMetre = 100;
   bool FlipX = false;
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasUntrackedFields() const override { return true; }
+  bool HasPublicShapeFields() const override { return true; }
 };
 
 }  // namespace plom

@@ -10,12 +10,12 @@ namespace plom {
 
 struct StyledCharacter {
   char32_t CodePoint;
-  int Index;  // index in the original text, which includes the tags
+  int TextIndex;  // index in the original text, which includes the tags
   FontStyle Style;
   Colour Tint;
   float Size;
 };
 
-std::vector<StyledCharacter> ReadRichText(std::u32string_view text, const TextFormat& format);
+std::vector<StyledCharacter> ParseRichText(std::u32string_view text, const TextFormat& format);
 
 }  // namespace plom

@@ -10,8 +10,8 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view DIRECTIVE = "//@ ";
-constexpr const char* STANDARD = "Standard";
+constexpr std::string_view DIRECTIVE_PREFIX = "//@ ";
+constexpr const char* STANDARD_SHADER = "Standard";
 
 std::string ReadShaderFile(const std::string& name) {
   return ReadFile(ResourceFolder() / "shaders" / (Replace(Replace(name, "/", "-"), " ", "") + ".glsl"));
@@ -20,90 +20,92 @@ std::string ReadShaderFile(const std::string& name) {
 class ShaderReader {
  public:
   ShaderDescription Read(const std::string& name) {
-    const std::string common = ReadShaderFile("Common");
-    _shader.Vertex = _shader.Fragment = common;
-    ReadLines(common);
+    const std::string commonCode = ReadShaderFile("Common");
+    _shader.VertexSource = _shader.FragmentSource = commonCode;
+    ReadLines(commonCode);
     ReadLines(ReadShaderFile(name));
-    if (!_hasVertex || !_hasFragment) throw std::runtime_error("it has no vertex or no fragment part.");
+    if (!_hasVertexPart || !_hasFragmentPart) throw std::runtime_error("it has no vertex or no fragment part.");
     return std::move(_shader);
   }
 
  private:
   void ReadLines(const std::string& text) {
-    int number = 0;
-    std::string* part = nullptr;
+    int lineNumber = 0;
+    std::string* currentPartSource = nullptr;
     for (const std::string& line : Split(text, '\n')) {
-      ++number;
-      if (!line.starts_with(DIRECTIVE)) {
-        if (part) *part += line + "\n";
+      ++lineNumber;
+      if (!line.starts_with(DIRECTIVE_PREFIX)) {
+        if (currentPartSource) *currentPartSource += line + "\n";
         continue;
       }
-      std::istringstream words(line.substr(DIRECTIVE.size()));
-      std::string word;
-      words >> word;
-      if (word == "vertex" || word == "fragment") {
-        (word == "vertex" ? _hasVertex : _hasFragment) = true;
-        part = word == "vertex" ? &_shader.Vertex : &_shader.Fragment;
-        *part += "#line " + std::to_string(number + 1) + "\n";  // so that compiler errors have the file's line numbers
-      } else if (!Apply(word, words)) {
-        throw std::runtime_error("line " + std::to_string(number) + " is not understood: " + line);
+      std::istringstream words(line.substr(DIRECTIVE_PREFIX.size()));
+      std::string directive;
+      words >> directive;
+      if (directive == "vertex" || directive == "fragment") {
+        (directive == "vertex" ? _hasVertexPart : _hasFragmentPart) = true;
+        currentPartSource = directive == "vertex" ? &_shader.VertexSource : &_shader.FragmentSource;
+        // Makes compiler errors refer to the file's line numbers.
+        *currentPartSource += "#line " + std::to_string(lineNumber + 1) + "\n";
+      } else if (!ApplyDirective(directive, words)) {
+        throw std::runtime_error("line " + std::to_string(lineNumber) + " is not understood: " + line);
       }
     }
   }
 
-  bool Apply(const std::string& word, std::istringstream& rest) {
-    std::string value;
-    rest >> value;
-    const bool isOn = value == "on";
-    if (word == "queue")
-      _shader.Queue = NumberOf(value);
-    else if (word == "cull")
-      _shader.Cull = value == "off" ? 0 : value == "front" ? 1 : 2;
-    else if (word == "blend")
-      _shader.Blend = isOn;
-    else if (word == "fade")
-      _shader.Fade = value;
-    else if (word == "depth-write")
+  bool ApplyDirective(const std::string& directive, std::istringstream& arguments) {
+    std::string firstArgument;
+    arguments >> firstArgument;
+    const bool isOn = firstArgument == "on";
+    if (directive == "queue")
+      _shader.Queue = ParseWholeNumber(firstArgument);
+    else if (directive == "cull")
+      _shader.CulledSide = firstArgument == "off" ? 0 : firstArgument == "front" ? 1 : 2;
+    else if (directive == "blend")
+      _shader.Blends = isOn;
+    else if (directive == "fade")
+      _shader.OpacityProperty = firstArgument;
+    else if (directive == "depth-write")
       _shader.WritesDepth = isOn;
-    else if (word == "depth-test")
+    else if (directive == "depth-test")
       _shader.TestsDepth = isOn;
-    else if (word == "cut")
+    else if (directive == "cut")
       _shader.UsesClipPlane = isOn;
-    else if (word == "around")
-      _shader.OutlineCopies = NumberOf(value);
-    else if (word == "keyword")
-      _shader.Keywords.insert(value);
-    else if (word == "default")
-      _shader.Defaults[value] = ValueOf(rest);
-    else if (word == "include")
-      Include(value);
+    else if (directive == "around")
+      _shader.OutlineCopies = ParseWholeNumber(firstArgument);
+    else if (directive == "keyword")
+      _shader.Keywords.insert(firstArgument);
+    else if (directive == "default")
+      _shader.Defaults[firstArgument] = ParseShaderValue(arguments);
+    else if (directive == "include")
+      IncludeFile(firstArgument);
     else
       return false;
     return true;
   }
 
-  void Include(const std::string& name) {
+  void IncludeFile(const std::string& name) {
     const std::string text = ReadShaderFile(name);
     ReadLines(text);
-    _shader.Fragment += "#line 1\n" + text;
+    _shader.FragmentSource += "#line 1\n" + text;
   }
 
-  static int NumberOf(const std::string& text) {
+  static int ParseWholeNumber(const std::string& text) {
     const auto number = ParseInteger(text);
     if (!number) throw std::runtime_error("\"" + text + "\" should be a whole number.");
     return static_cast<int>(*number);
   }
 
-  static ShaderValue ValueOf(std::istringstream& numbers) {
-    std::vector<float> read;
-    for (float number; numbers >> number;) read.push_back(number);
-    if (read.size() == 1) return read[0];
-    if (read.size() == 4) return Vector4(read[0], read[1], read[2], read[3]);
+  static ShaderValue ParseShaderValue(std::istringstream& numbers) {
+    std::vector<float> parsedNumbers;
+    for (float number; numbers >> number;) parsedNumbers.push_back(number);
+    if (parsedNumbers.size() == 1) return parsedNumbers[0];
+    if (parsedNumbers.size() == 4)
+      return Vector4(parsedNumbers[0], parsedNumbers[1], parsedNumbers[2], parsedNumbers[3]);
     throw std::runtime_error("a default needs one number or four.");
   }
 
   ShaderDescription _shader;
-  bool _hasVertex = false, _hasFragment = false;
+  bool _hasVertexPart = false, _hasFragmentPart = false;
 };
 
 }  // namespace
@@ -116,7 +118,7 @@ const ShaderDescription& DescribeShader(const std::string& name) {
     return shaders[name] = ShaderReader().Read(name);
   } catch (const std::runtime_error& error) {
     WriteLog(LogKind::Error, "The shader \"" + name + "\" cannot be used: " + error.what());
-    return shaders[name] = name == STANDARD ? ShaderDescription() : DescribeShader(STANDARD);
+    return shaders[name] = name == STANDARD_SHADER ? ShaderDescription() : DescribeShader(STANDARD_SHADER);
   }
 }
 

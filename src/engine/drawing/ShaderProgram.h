@@ -31,7 +31,7 @@ class ShaderProgram {
     std::optional<ShaderValue> Default;
   };
   void FindUniforms(const ShaderDescription& shader);
-  static void Set(const Uniform& uniform, const ShaderValue* value);
+  static void SetUniform(const Uniform& uniform, const ShaderValue* value);
   static void SetTexture(const Uniform& uniform, const Texture* texture);
 
   unsigned _id;

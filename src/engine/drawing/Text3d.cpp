@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-MeshPtr MeshOf(const std::vector<Glyph>& glyphs, const Vector2& origin) {
+MeshPtr BuildMesh(const std::vector<Glyph>& glyphs, const Vector2& origin) {
   if (glyphs.empty()) return nullptr;
   MeshData data;
   for (const Glyph& glyph : glyphs) {
@@ -32,35 +32,36 @@ TextRenderer::TextRenderer() {
 void TextRenderer::SetText(std::string text) {
   if (text == _text) return;
   _text = std::move(text);
-  LayOut();
+  RebuildMesh();
 }
 
 void TextRenderer::SetFormat(TextFormat format) {
   _format = std::move(format);
-  LayOut();
+  RebuildMesh();
 }
 
-// Places the text so that the point to which its alignment refers, such as its centre, is at the object's position.
-void TextRenderer::LayOut() {
+// The alignment decides which point of the text is at the object's position: with TextAlignment::Centre, the text's
+// centre.
+void TextRenderer::RebuildMesh() {
   const TextLayout layout = LayOutText(_text, _format, Vector2(0));
   const Vector2 origin = AlignedPoint(_format.Alignment, layout.Size);
-  _mesh = MeshOf(layout.Glyphs, origin);
+  _mesh = BuildMesh(layout.Glyphs, origin);
   _bounds = {{-origin, 0}, {layout.Size - origin, 0}};
-  ShapeChanged();
+  MarkShapeChanged();
 }
 
-Bounds TextRenderer::BoundsAt(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
+Bounds TextRenderer::TransformedBounds(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
 
-void TextRenderer::AddTo(DrawList& list) const {
+void TextRenderer::AddToDrawList(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());
 }
 
 void TextRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   Renderer::CopyTo(copy, map);
-  auto& text = static_cast<TextRenderer&>(copy);
-  text._text = _text;
-  text._format = _format;
-  text.LayOut();
+  auto& rendererCopy = static_cast<TextRenderer&>(copy);
+  rendererCopy._text = _text;
+  rendererCopy._format = _format;
+  rendererCopy.RebuildMesh();
 }
 
 }  // namespace plom

@@ -15,15 +15,15 @@ class TextRenderer : public Renderer {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }  // its sizes are in metres
   void SetFormat(TextFormat format);
-  // Sets a colour by which the tint of the format is multiplied.
+  // Sets a colour that is multiplied with the format's tint.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
-  void AddTo(DrawList& list) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
+  void AddToDrawList(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  void LayOut();
+  void RebuildMesh();
 
   std::string _text;
   TextFormat _format;

@@ -10,21 +10,23 @@ namespace plom {
 namespace {
 
 constexpr char32_t ELLIPSIS = 0x2026;
-constexpr float TOLERANCE = 1.0001f;  // for rounding errors: a text must fit into a box that was measured for it
+// Sizes of boxes are multiplied by this factor, so that a text fits into a box of its measured size despite rounding
+// errors.
+constexpr float ROUNDING_TOLERANCE = 1.0001f;
 
-struct PlacedLetter {
+struct MeasuredLetter {
   StyledCharacter Character;
   const Letter* FontLetter;
   float Width;
   float Kerning;  // added before this letter, unless it starts a line
 };
 
-PlacedLetter LetterOf(const StyledCharacter& character, const PlacedLetter* before) {
+MeasuredLetter MeasureLetter(const StyledCharacter& character, const MeasuredLetter* previousLetter) {
   FontAtlas& atlas = FontAtlas::Instance();
   const Letter& fontLetter = atlas.Get(character.CodePoint, character.Style);
-  const bool canKern = before && before->Character.Size == character.Size;
+  const bool canKern = previousLetter && previousLetter->Character.Size == character.Size;
   return {character, &fontLetter, fontLetter.Advance * character.Size,
-          canKern ? atlas.KerningBetween(*before->FontLetter, fontLetter) * character.Size : 0};
+          canKern ? atlas.KerningBetween(*previousLetter->FontLetter, fontLetter) * character.Size : 0};
 }
 
 bool Contains(std::u32string_view letters, char32_t letter) { return letters.find(letter) != letters.npos; }
@@ -36,32 +38,32 @@ bool IsIdeograph(char32_t c) {
 
 // Returns true if a line may end between these two letters.
 bool CanBreakBetween(char32_t before, char32_t after) {
-  constexpr std::u32string_view NEVER_FIRST =
+  constexpr std::u32string_view NEVER_STARTS_LINE =
       U"、。，．・：；！？」』）】〉》〕ー々ぁぃぅぇぉっゃゅょァィゥェォッャュョ,.:;!?)]}%";
-  constexpr std::u32string_view NEVER_LAST = U"「『（【〈《〔([{";
+  constexpr std::u32string_view NEVER_ENDS_LINE = U"「『（【〈《〔([{";
   if (before == U' ') return true;
-  if (after == U' ' || Contains(NEVER_FIRST, after) || Contains(NEVER_LAST, before)) return false;
-  if (before == U'-') return after < U'0' || after > U'9';  // but not in "-5"
+  if (after == U' ' || Contains(NEVER_STARTS_LINE, after) || Contains(NEVER_ENDS_LINE, before)) return false;
+  if (before == U'-') return after < U'0' || after > U'9';  // after a hyphen, but not after the minus of "-5"
   return before == U'/' || IsIdeograph(before) || IsIdeograph(after);
 }
 
 struct Line {
-  std::size_t First, End;  // indices of letters
-  float Width;             // without trailing blanks
-  float Size;              // font size of the largest letter
+  std::size_t FirstLetter, EndLetter;  // indices; EndLetter is the one after the last letter
+  float Width;                         // without trailing blanks
+  float LargestFontSize;
 };
 
 class LineBreaker {
  public:
-  LineBreaker(const std::vector<PlacedLetter>& letters, const TextFormat& format)
+  LineBreaker(const std::vector<MeasuredLetter>& letters, const TextFormat& format)
       : _letters(letters), _format(format) {}
 
-  // Returns where the line must end to fit into this width. Trailing blanks may exceed it.
-  std::size_t FindEnd(float maximumWidth, const Line& line) const {
-    std::size_t end = line.First;
+  // Returns the index after the last letter that fits into this width. Trailing blanks may exceed the width.
+  std::size_t FindFittingEnd(float maximumWidth, const Line& line) const {
+    std::size_t end = line.FirstLetter;
     float width = 0, visibleWidth = 0;
-    for (std::size_t i = line.First; i < line.End; ++i) {
-      width += WidthOf(i, line.First);
+    for (std::size_t i = line.FirstLetter; i < line.EndLetter; ++i) {
+      width += WidthOf(i, line.FirstLetter);
       if (_letters[i].Character.CodePoint != U' ') visibleWidth = width;
       if (visibleWidth <= maximumWidth) end = i + 1;
     }
@@ -69,94 +71,99 @@ class LineBreaker {
   }
 
   Line MakeLine(std::size_t first, std::size_t end) const {
-    Line line{first, end, 0, first < end ? 0 : SizeAt(first)};
-    float width = 0;
+    Line line{first, end, 0, first < end ? 0 : FontSizeAt(first)};
+    float widthWithBlanks = 0;
     for (std::size_t i = first; i < end; ++i) {
-      width += WidthOf(i, first);
-      if (_letters[i].Character.CodePoint != U' ') line.Width = width;
-      line.Size = std::max(line.Size, _letters[i].Character.Size);
+      widthWithBlanks += WidthOf(i, first);
+      if (_letters[i].Character.CodePoint != U' ') line.Width = widthWithBlanks;
+      line.LargestFontSize = std::max(line.LargestFontSize, _letters[i].Character.Size);
     }
     return line;
   }
 
-  std::vector<Line> Break(float maximumWidth) const {
+  std::vector<Line> BreakLines(float maximumWidth) const {
     const bool wraps = _format.Wrap && maximumWidth > 0;
     std::vector<Line> lines;
-    std::size_t first = 0, lastBreak = 0;
+    std::size_t lineStart = 0, lastPossibleBreak = 0;
     float width = 0;
     for (std::size_t i = 0; i < _letters.size(); ++i) {
       const char32_t codePoint = _letters[i].Character.CodePoint;
       if (codePoint == U'\n') {
-        lines.push_back(MakeLine(first, i));
-        first = lastBreak = i + 1;
+        lines.push_back(MakeLine(lineStart, i));
+        lineStart = lastPossibleBreak = i + 1;
         width = 0;
         continue;
       }
-      if (i > first && CanBreakBetween(_letters[i - 1].Character.CodePoint, codePoint)) lastBreak = i;
-      width += WidthOf(i, first);
-      if (!wraps || width <= maximumWidth * TOLERANCE || codePoint == U' ' || i == first) continue;
-      const std::size_t end = lastBreak > first ? lastBreak : i;
-      lines.push_back(MakeLine(first, end));
-      first = lastBreak = end;
+      if (i > lineStart && CanBreakBetween(_letters[i - 1].Character.CodePoint, codePoint)) lastPossibleBreak = i;
+      width += WidthOf(i, lineStart);
+      if (!wraps || width <= maximumWidth * ROUNDING_TOLERANCE || codePoint == U' ' || i == lineStart) continue;
+      const std::size_t end = lastPossibleBreak > lineStart ? lastPossibleBreak : i;
+      lines.push_back(MakeLine(lineStart, end));
+      lineStart = lastPossibleBreak = end;
       width = 0;
-      for (std::size_t j = first; j <= i; ++j) width += WidthOf(j, first);
+      for (std::size_t j = lineStart; j <= i; ++j) width += WidthOf(j, lineStart);
     }
-    lines.push_back(MakeLine(first, _letters.size()));
+    lines.push_back(MakeLine(lineStart, _letters.size()));
     return lines;
   }
 
  private:
-  float WidthOf(std::size_t letter, std::size_t lineStart) const {
-    return _letters[letter].Width + (letter > lineStart ? _letters[letter].Kerning : 0);
+  float WidthOf(std::size_t letterIndex, std::size_t lineStart) const {
+    return _letters[letterIndex].Width + (letterIndex > lineStart ? _letters[letterIndex].Kerning : 0);
   }
-  float SizeAt(std::size_t letter) const {
-    return letter < _letters.size() ? _letters[letter].Character.Size : _format.Size;
+  float FontSizeAt(std::size_t letterIndex) const {
+    return letterIndex < _letters.size() ? _letters[letterIndex].Character.Size : _format.Size;
   }
 
-  const std::vector<PlacedLetter>& _letters;
+  const std::vector<MeasuredLetter>& _letters;
   const TextFormat& _format;
 };
 
-PlacedLetter MakeEllipsis(const PlacedLetter& letter) {
+MeasuredLetter MakeEllipsis(const MeasuredLetter& letter) {
   StyledCharacter dots = letter.Character;
   dots.CodePoint = ELLIPSIS;
-  return LetterOf(dots, nullptr);
+  return MeasureLetter(dots, nullptr);
 }
 
-// Replaces the letters from `first` up to `end`, and any blanks beside them, by the ellipsis.
-void ReplaceByEllipsis(std::vector<PlacedLetter>& letters, std::size_t first, std::size_t end, const Line& line,
-                       PlacedLetter ellipsis) {
-  const auto isBlank = [&](std::size_t letter) { return letters[letter].Character.CodePoint == U' '; };
-  while (first > line.First && isBlank(first - 1)) --first;
+// Replaces the letters from `first` to the one before `end`, and any blanks beside these letters, by the ellipsis.
+void ReplaceByEllipsis(std::vector<MeasuredLetter>& letters, std::size_t first, std::size_t end, const Line& line,
+                       MeasuredLetter ellipsis) {
+  const auto isBlank = [&](std::size_t letterIndex) { return letters[letterIndex].Character.CodePoint == U' '; };
+  while (first > line.FirstLetter && isBlank(first - 1)) --first;
   while (end < letters.size() && isBlank(end)) ++end;
-  if (first < letters.size()) ellipsis.Character.Index = letters[first].Character.Index;
+  if (first < letters.size()) ellipsis.Character.TextIndex = letters[first].Character.TextIndex;
   if (end < letters.size()) letters[end].Kerning = 0;
-  const auto at = [&](std::size_t letter) { return letters.begin() + static_cast<std::ptrdiff_t>(letter); };
-  letters.insert(letters.erase(at(first), at(end)), ellipsis);
+  const auto iteratorAt = [&](std::size_t letterIndex) {
+    return letters.begin() + static_cast<std::ptrdiff_t>(letterIndex);
+  };
+  letters.insert(letters.erase(iteratorAt(first), iteratorAt(end)), ellipsis);
 }
 
-// Shortens the line so that it ends with an ellipsis. Removes all text after it.
-void ShortenEnd(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
+// Cuts off the text in this line so that an ellipsis fits into maximumWidth, and adds the ellipsis. 0 means no limit.
+void ShortenEnd(std::vector<MeasuredLetter>& letters, Line& line, const LineBreaker& lineBreaker, float maximumWidth) {
   if (letters.empty()) return;
-  const PlacedLetter ellipsis = MakeEllipsis(letters[std::min(line.End, letters.size() - 1)]);
-  const std::size_t end = maximumWidth > 0 ? breaker.FindEnd(maximumWidth - ellipsis.Width, line) : line.End;
+  const MeasuredLetter ellipsis = MakeEllipsis(letters[std::min(line.EndLetter, letters.size() - 1)]);
+  const std::size_t end =
+      maximumWidth > 0 ? lineBreaker.FindFittingEnd(maximumWidth - ellipsis.Width, line) : line.EndLetter;
   ReplaceByEllipsis(letters, end, letters.size(), line, ellipsis);
-  line = breaker.MakeLine(line.First, letters.size());
+  line = lineBreaker.MakeLine(line.FirstLetter, letters.size());
 }
 
-// Puts the complete text on one line, with an ellipsis in place of its middle. Names often differ only at their end.
-void ShortenMiddle(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
-  const PlacedLetter ellipsis = MakeEllipsis(letters.front());
+// Shortens the text to one line by replacing its middle by an ellipsis. The end stays, because names often differ only
+// there.
+void ShortenMiddle(std::vector<MeasuredLetter>& letters, Line& line, const LineBreaker& lineBreaker,
+                   float maximumWidth) {
+  const MeasuredLetter ellipsis = MakeEllipsis(letters.front());
   const float availableWidth = maximumWidth - ellipsis.Width;
   std::size_t tailStart = letters.size();
   float width = 0;
   for (std::size_t i = tailStart; i-- > 0 && (width += letters[i].Width) <= availableWidth / 2;)
     if (letters[i].Width > 0) tailStart = i;  // never separates an accent from its letter
-  const Line allLetters{0, letters.size(), 0, 0};
-  const std::size_t end =
-      breaker.FindEnd(availableWidth - breaker.MakeLine(tailStart, letters.size()).Width, allLetters);
-  ReplaceByEllipsis(letters, std::min(end, tailStart), tailStart, allLetters, ellipsis);
-  line = breaker.MakeLine(0, letters.size());
+  const Line lineOfAllLetters{0, letters.size(), 0, 0};
+  const std::size_t end = lineBreaker.FindFittingEnd(
+      availableWidth - lineBreaker.MakeLine(tailStart, letters.size()).Width, lineOfAllLetters);
+  ReplaceByEllipsis(letters, std::min(end, tailStart), tailStart, lineOfAllLetters, ellipsis);
+  line = lineBreaker.MakeLine(0, letters.size());
 }
 
 }  // namespace
@@ -169,59 +176,63 @@ Vector2 AlignedPoint(TextAlignment alignment, const Vector2& size) {
 TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box) {
   const FontAtlas& atlas = FontAtlas::Instance();
   const std::u32string codePoints = ToCodePoints(text);
-  std::vector<PlacedLetter> letters;
-  for (const StyledCharacter& character : ReadRichText(codePoints, format))
-    letters.push_back(LetterOf(character, letters.empty() ? nullptr : &letters.back()));
-  const LineBreaker breaker(letters, format);
-  std::vector<Line> lines = breaker.Break(box.x);
-  const auto heightOf = [&](const Line& line) { return line.Size * atlas.LineHeight(); };
+  std::vector<MeasuredLetter> letters;
+  for (const StyledCharacter& character : ParseRichText(codePoints, format))
+    letters.push_back(MeasureLetter(character, letters.empty() ? nullptr : &letters.back()));
+  const LineBreaker lineBreaker(letters, format);
+  std::vector<Line> lines = lineBreaker.BreakLines(box.x);
+  const auto lineHeightOf = [&](const Line& line) { return line.LargestFontSize * atlas.LineHeight(); };
 
   if (format.Overflow != TextFormat::TextOverflow::Overflow) {
-    float height = heightOf(lines.front());
-    std::size_t fittingLines = 1;
-    while (fittingLines < lines.size() && (box.y <= 0 || height + heightOf(lines[fittingLines]) <= box.y * TOLERANCE))
-      height += heightOf(lines[fittingLines++]);
-    const bool isTooLong =
-        fittingLines < lines.size() || (box.x > 0 && lines[fittingLines - 1].Width > box.x * TOLERANCE);
-    lines.resize(fittingLines);
+    float fittingHeight = lineHeightOf(lines.front());
+    std::size_t fittingLineCount = 1;
+    while (fittingLineCount < lines.size() &&
+           (box.y <= 0 || fittingHeight + lineHeightOf(lines[fittingLineCount]) <= box.y * ROUNDING_TOLERANCE))
+      fittingHeight += lineHeightOf(lines[fittingLineCount++]);
+    const bool isTooLong = fittingLineCount < lines.size() ||
+                           (box.x > 0 && lines[fittingLineCount - 1].Width > box.x * ROUNDING_TOLERANCE);
+    lines.resize(fittingLineCount);
     if (isTooLong && format.Overflow == TextFormat::TextOverflow::Ellipsis) {
       // Numbers are shortened at the end, as their first digits matter most.
       const bool isNumber = codePoints.find_first_not_of(U"-+0123456789.,° ") == codePoints.npos;
-      const bool isName = fittingLines == 1 && box.x > 0 && !isNumber && codePoints.find(U'\n') == codePoints.npos;
-      (isName ? ShortenMiddle : ShortenEnd)(letters, lines.back(), breaker, box.x);
+      const bool shortensMiddle =
+          fittingLineCount == 1 && box.x > 0 && !isNumber && codePoints.find(U'\n') == codePoints.npos;
+      (shortensMiddle ? ShortenMiddle : ShortenEnd)(letters, lines.back(), lineBreaker, box.x);
     }
   }
 
   TextLayout layout;
   layout.LineCount = static_cast<int>(lines.size());
-  for (const Line& line : lines) layout.Size = {std::max(layout.Size.x, line.Width), layout.Size.y + heightOf(line)};
-  const Vector2 area(box.x > 0 ? box.x : layout.Size.x, box.y > 0 ? box.y : layout.Size.y);
-  float top = layout.Size.y + AlignedPoint(format.Alignment, area - layout.Size).y;
+  for (const Line& line : lines)
+    layout.Size = {std::max(layout.Size.x, line.Width), layout.Size.y + lineHeightOf(line)};
+  const Vector2 boxSize(box.x > 0 ? box.x : layout.Size.x, box.y > 0 ? box.y : layout.Size.y);
+  float lineTop = layout.Size.y + AlignedPoint(format.Alignment, boxSize - layout.Size).y;
 
-  std::vector<std::optional<Vector2>> carets(codePoints.size());
+  std::vector<std::optional<Vector2>> letterCarets(codePoints.size());
   Vector2 penPosition(0);
   for (const Line& line : lines) {
-    const float height = heightOf(line);
-    penPosition = {AlignedPoint(format.Alignment, area - line.Width).x, top - line.Size * atlas.Ascender()};
-    for (std::size_t i = line.First; i < line.End; ++i) {
-      const PlacedLetter& letter = letters[i];
-      const float size = letter.Character.Size;
-      if (i > line.First) penPosition.x += letter.Kerning;
-      carets[static_cast<std::size_t>(letter.Character.Index)] = penPosition;
+    const float lineHeight = lineHeightOf(line);
+    penPosition = {AlignedPoint(format.Alignment, boxSize - line.Width).x,
+                   lineTop - line.LargestFontSize * atlas.Ascender()};
+    for (std::size_t i = line.FirstLetter; i < line.EndLetter; ++i) {
+      const MeasuredLetter& letter = letters[i];
+      const float fontSize = letter.Character.Size;
+      if (i > line.FirstLetter) penPosition.x += letter.Kerning;
+      letterCarets[static_cast<std::size_t>(letter.Character.TextIndex)] = penPosition;
       if (letter.FontLetter->HasImage())
-        layout.Glyphs.push_back({penPosition + letter.FontLetter->Minimum * size,
-                                 penPosition + letter.FontLetter->Maximum * size, letter.FontLetter->AtlasMinimum,
-                                 letter.FontLetter->AtlasMaximum, letter.Character.Tint, letter.Character.Index,
-                                 penPosition.y});
+        layout.Glyphs.push_back({penPosition + letter.FontLetter->ImageMinimum * fontSize,
+                                 penPosition + letter.FontLetter->ImageMaximum * fontSize,
+                                 letter.FontLetter->AtlasMinimum, letter.FontLetter->AtlasMaximum,
+                                 letter.Character.Tint, letter.Character.TextIndex, penPosition.y});
       penPosition.x += letter.Width;
     }
-    if (line.End < letters.size() && letters[line.End].Character.CodePoint == U'\n')
-      carets[static_cast<std::size_t>(letters[line.End].Character.Index)] = penPosition;
-    top -= height;
+    if (line.EndLetter < letters.size() && letters[line.EndLetter].Character.CodePoint == U'\n')
+      letterCarets[static_cast<std::size_t>(letters[line.EndLetter].Character.TextIndex)] = penPosition;
+    lineTop -= lineHeight;
   }
   layout.Carets.assign(codePoints.size() + 1, penPosition);
-  for (std::size_t i = codePoints.size(); i-- > 0;)  // tags and removed letters get the caret of the next letter
-    layout.Carets[i] = carets[i].value_or(layout.Carets[i + 1]);
+  for (std::size_t i = codePoints.size(); i-- > 0;)  // removed code points, such as tags, get the next letter's caret
+    layout.Carets[i] = letterCarets[i].value_or(layout.Carets[i + 1]);
   return layout;
 }
 

@@ -25,11 +25,11 @@ struct TextFormat {
 };
 
 struct Glyph {
-  Vector2 Minimum, Maximum;      // in the caller's units, from the box's lower left corner, y up
-  Vector2 UvMinimum, UvMaximum;  // pixels of the atlas
+  Vector2 Minimum, Maximum;      // corners in the caller's units, from the box's lower left corner, y up
+  Vector2 UvMinimum, UvMaximum;  // corners in the atlas, in pixels
   Colour Tint;
-  int Character;   // index of its code point in the text
-  float Baseline;  // height of its line's baseline above the box's lower edge
+  int CharacterIndex;  // the index of the glyph's code point in the text
+  float Baseline;      // height of its line's baseline above the box's lower edge
 };
 
 struct TextLayout {
@@ -43,7 +43,8 @@ struct TextLayout {
 TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box);
 Vector2 MeasureText(std::string_view text, const TextFormat& format, float maximumWidth = 0);
 
-// Returns the point of an area to which the alignment refers, from the area's lower left corner: its centre for Centre.
+// Converts an alignment to a point of an area, relative to the area's lower left corner. For example, Centre becomes
+// the area's centre.
 Vector2 AlignedPoint(TextAlignment alignment, const Vector2& size);
 
 }  // namespace plom

@@ -11,63 +11,65 @@
 
 namespace plom {
 
-// The sides of a cube texture. The graphics library expects the top row of each side first, but images start with the
-// bottom row. So all pictures are upside down in the cube. The Panorama shader corrects this by turning the whole cube.
-// It shows NegativeY above and PositiveY below.
+// The sides of a cube texture. All pictures are upside down in the cube, because the graphics library expects the top
+// row first, but images start with the bottom row. The Panorama shader corrects this by reading the cube in the
+// opposite direction. So each picture appears on the side opposite to its name: NegativeY above the camera, for
+// example.
 enum class CubeFace { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, NegativeZ };
 
 class Texture {
  public:
   enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: also smooth if drawn much smaller
   enum class Wrap { Clamp, Repeat, Mirror };
-  // What is drawn beyond the edges of the picture.
-  struct Wraps {
-    Wrap Across, Up;
-    Wraps(Wrap both) : Across(both), Up(both) {}
-    Wraps(Wrap across, Wrap up) : Across(across), Up(up) {}
-    auto operator<=>(const Wraps&) const = default;
+  // How the texture continues beyond the edges of the picture.
+  struct WrapModes {
+    Wrap Horizontal, Vertical;
+    WrapModes(Wrap both) : Horizontal(both), Vertical(both) {}
+    WrapModes(Wrap horizontal, Wrap vertical) : Horizontal(horizontal), Vertical(vertical) {}
+    auto operator<=>(const WrapModes&) const = default;
   };
   using Source = std::function<Image()>;
 
-  explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
+  explicit Texture(Image image, Filter filter = Filter::Mipmaps, WrapModes wrapModes = Wrap::Clamp);
   // Decodes a PNG or JPG, and reduces it to at most 2048 pixels a side. After the upload to the graphics device, only
-  // the compressed file stays in main memory. A photo takes a second: decode it in a job.
-  static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
+  // the compressed file stays in main memory. Decoding a photo takes a second, so call this function in a job.
+  static std::shared_ptr<Texture> Decode(std::string encodedImage, Filter filter = Filter::Mipmaps,
+                                         WrapModes wrapModes = Wrap::Clamp);
   // Creates a texture of this size. `source` computes its pixels when they are needed but not in memory.
-  static std::shared_ptr<Texture> FromSource(int width, int height, Source source, Wraps wraps);
+  static std::shared_ptr<Texture> CreateFromPixelSource(int width, int height, Source source, WrapModes wrapModes);
   // Creates a texture into which a camera can draw.
-  static std::shared_ptr<Texture> Target(int width, int height);
-  // Creates a texture of six square pictures round a point. Pixels() returns them one above the other.
-  static std::shared_ptr<Texture> Cube(int facePixels);
+  static std::shared_ptr<Texture> CreateTarget(int width, int height);
+  // Creates a cube texture: six square pictures round a point. Pixels() returns them one above the other.
+  static std::shared_ptr<Texture> CreateCube(int facePixels);
   ~Texture();
 
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
   bool IsCube() const { return _isCube; }
-  bool IsOpaque() const;        // false for targets, and as long as the pixels were never computed
-  const Image& Pixels() const;  // reads a target back from the graphics device
-  const Source& PixelSource() const { return _source; }  // empty: the pixels always stay in memory
+  bool IsOpaque() const;        // false for targets, and until the pixels are computed for the first time
+  const Image& Pixels() const;  // for targets: reads the pixels back from the graphics device
+  const Source& PixelSource() const { return _pixelSource; }  // empty: the pixels always stay in memory
   // Replaces the picture. Uploads it at once if there is a graphics context.
-  void Replace(Image image, Source source);
+  void ReplaceImage(Image image, Source source);
   void SetFace(CubeFace face, const Image& image);  // resizes the image if needed
 
-  std::uint64_t Number() const { return _number; }  // unique: no other texture ever has it
+  std::uint64_t UniqueId() const { return _uniqueId; }  // unique: no other texture ever has it
 
  private:
   friend class GpuTexture;
-  const Image& LoadedImage() const;
+  const Image& LoadImageIfNeeded() const;
   void FreePixelsIfRestorable() const;
 
-  mutable Image _image;  // its pixels may be missing while _source can restore them
-  Source _source;        // computes the pixels
+  mutable Image _image;  // may have no pixels if _pixelSource can compute them
+  Source _pixelSource;
   Filter _filter = Filter::Linear;
-  Wraps _wraps = Wrap::Clamp;
-  bool _isTarget = false;
+  WrapModes _wrapModes = Wrap::Clamp;
+  bool _isCameraTarget = false;
   bool _isCube = false;
-  mutable bool _isGpuNewer = false;  // a camera has drawn into it since the last ReadBack()
+  mutable bool _isGpuCopyNewer = false;  // a camera has drawn into the texture since the last ReadBack()
   mutable std::optional<bool> _isOpaque;
   std::uint32_t _version = 1;
-  std::uint64_t _number;
+  std::uint64_t _uniqueId;
   mutable std::shared_ptr<void> _gpuTexture;  // a GpuTexture
 };
 

@@ -11,14 +11,14 @@ Vector3 NormalizedOr(const Vector3& vector, const Vector3& fallback) {
   return length > MINIMUM_LENGTH * MINIMUM_LENGTH ? vector / length : fallback;
 }
 
-// Returns the points without those that repeat the previous one. A closed line ends with its first point.
+// Returns the line's points without successive duplicates. A closed line ends with a copy of its first point.
 std::vector<Vector3> DistinctPoints(const ThickLine& line) {
   std::vector<Vector3> points;
-  const auto add = [&](const Vector3& point) {
+  const auto addDistinct = [&](const Vector3& point) {
     if (points.empty() || glm::distance(points.back(), point) > MINIMUM_LENGTH) points.push_back(point);
   };
-  for (const Vector3& point : line.Points) add(point);
-  if (line.IsClosed && points.size() > 2) add(points.front());
+  for (const Vector3& point : line.Points) addDistinct(point);
+  if (line.IsClosed && points.size() > 2) addDistinct(points.front());
   return points;
 }
 
@@ -29,45 +29,49 @@ MeshData ThickLine::Build() const {
   const std::vector<Vector3> points = DistinctPoints(*this);
   if (points.size() < 2) return data;
   const std::size_t segmentCount = points.size() - 1;
-  const bool isLoop = IsClosed && points.front() == points.back();
+  const bool hasClosingSegment = IsClosed && points.front() == points.back();
   float lineLength = 0;
   for (std::size_t i = 0; i < segmentCount; ++i) lineLength += glm::distance(points[i], points[i + 1]);
 
   const auto normalAt = [&](std::size_t i) { return FacesCamera ? CameraOrNormal - points[i] : CameraOrNormal; };
-  const auto sidewaysDirectionOf = [&](std::size_t segment, std::size_t at) {
-    return NormalizedOr(glm::cross(points[segment + 1] - points[segment], normalAt(at)), RIGHT);
+  const auto sidewaysDirectionOf = [&](std::size_t segment, std::size_t pointIndex) {
+    return NormalizedOr(glm::cross(points[segment + 1] - points[segment], normalAt(pointIndex)), RIGHT);
   };
-  // Returns the vector from the common point of two segments to the corner of the strip's upper edge, in half widths.
-  const auto edgeOffset = [&](std::size_t segment, std::size_t neighbour, std::size_t at) {
-    const Vector3 sideways = sidewaysDirectionOf(segment, at);
-    const Vector3 bisector = NormalizedOr(sideways + sidewaysDirectionOf(neighbour, at), sideways);
-    const float ratio = glm::dot(bisector, sideways);
-    return ratio * MAXIMUM_MITRE >= 1 ? bisector / ratio : sideways;
+  // Returns the vector from the common point of two segments to the corner of the strip beside this point, in half
+  // widths.
+  const auto mitredCorner = [&](std::size_t segment, std::size_t neighbour, std::size_t pointIndex) {
+    const Vector3 sidewaysDirection = sidewaysDirectionOf(segment, pointIndex);
+    const Vector3 bisector =
+        NormalizedOr(sidewaysDirection + sidewaysDirectionOf(neighbour, pointIndex), sidewaysDirection);
+    const float halfBendCosine = glm::dot(bisector, sidewaysDirection);
+    return halfBendCosine * MAXIMUM_MITRE >= 1 ? bisector / halfBendCosine : sidewaysDirection;
   };
 
-  float distanceAlong = 0;
-  const float textureLength = IsTiled ? std::max(StartWidth, MINIMUM_LENGTH) : lineLength;
-  const auto addPoint = [&](std::size_t at, const Vector3& edge, const Vector3& direction) {
-    const float ratio = distanceAlong / lineLength;
-    const Vector3 halfWidth = edge * glm::mix(StartWidth, EndWidth, ratio) / 2.0f;
-    const Vector3 normal = NormalizedOr(normalAt(at), UP);
+  float distanceAlongLine = 0;
+  const float textureLength = IsTextureTiled ? std::max(StartWidth, MINIMUM_LENGTH) : lineLength;
+  const auto addVerticesAt = [&](std::size_t pointIndex, const Vector3& cornerInHalfWidths,
+                                 const Vector3& segmentDirection) {
+    const float ratioAlongLine = distanceAlongLine / lineLength;
+    const Vector3 cornerOffset = cornerInHalfWidths * glm::mix(StartWidth, EndWidth, ratioAlongLine) / 2.0f;
+    const Vector3 normal = NormalizedOr(normalAt(pointIndex), UP);
     for (const float side : {0.0f, 1.0f}) {
-      const Vector3 offset = halfWidth * (side * 2 - 1);
-      data.Positions.push_back(points[at] + offset);
+      const Vector3 vertexOffset = cornerOffset * (side * 2 - 1);
+      data.Positions.push_back(points[pointIndex] + vertexOffset);
       data.Normals.push_back(normal);
-      // The corner may be moved along the line by the mitre. Adding that distance keeps the texture undistorted.
-      data.Uv0.emplace_back((distanceAlong + glm::dot(offset, direction)) / textureLength, side, 0, 0);
-      data.Colours.push_back(Mix(StartColour, EndColour, ratio));
+      // A mitre moves the vertex along the line. The texture coordinate moves with the vertex, so that the texture is
+      // not distorted.
+      data.Uv0.emplace_back((distanceAlongLine + glm::dot(vertexOffset, segmentDirection)) / textureLength, side, 0, 0);
+      data.Colours.push_back(Mix(StartColour, EndColour, ratioAlongLine));
     }
   };
   for (std::size_t i = 0; i < segmentCount; ++i) {
-    const std::size_t before = i > 0 ? i - 1 : isLoop ? segmentCount - 1 : i;
-    const std::size_t after = i + 1 < segmentCount ? i + 1 : isLoop ? 0 : i;
+    const std::size_t previousSegment = i > 0 ? i - 1 : hasClosingSegment ? segmentCount - 1 : i;
+    const std::size_t nextSegment = i + 1 < segmentCount ? i + 1 : hasClosingSegment ? 0 : i;
     const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
-    const Vector3 direction = glm::normalize(points[i + 1] - points[i]);
-    addPoint(i, edgeOffset(i, before, i), direction);
-    distanceAlong += glm::distance(points[i], points[i + 1]);
-    addPoint(i + 1, edgeOffset(i, after, i + 1), direction);
+    const Vector3 segmentDirection = glm::normalize(points[i + 1] - points[i]);
+    addVerticesAt(i, mitredCorner(i, previousSegment, i), segmentDirection);
+    distanceAlongLine += glm::distance(points[i], points[i + 1]);
+    addVerticesAt(i + 1, mitredCorner(i, nextSegment, i + 1), segmentDirection);
     for (const std::uint32_t index : {0u, 1u, 3u, 0u, 3u, 2u}) data.Indices().push_back(firstVertex + index);
   }
   return data;

@@ -12,7 +12,7 @@ struct ThickLine {
   bool IsClosed = false;
   float StartWidth = 0.1f, EndWidth = 0.1f;
   Colour StartColour = WHITE, EndColour = WHITE;
-  bool IsTiled = false;  // repeats the texture after each StartWidth; otherwise stretches it over the whole line
+  bool IsTextureTiled = false;  // true: repeats after each StartWidth; false: stretched over the complete line
   bool FacesCamera = false;
   Vector3 CameraOrNormal{0};  // the camera's position, or the normal of the strip's plane
 

@@ -4,16 +4,18 @@
 
 namespace plom {
 
-// Adds a point to the path. Removes points older than MaximumSeconds, except the newest: the start is interpolated.
-void FlickGesture::AddPoint(const Vector2& pixels) {
-  const double now = CurrentClock().FrameSeconds();
-  while (_path.size() > 1 && _path[1].Seconds <= now - MaximumSeconds) _path.erase(_path.begin());
-  _path.push_back({now, pixels});
+// Adds a point, and removes points older than MaximumSeconds. Keeps the last one of these, because OnReleased
+// interpolates the start of the flick between the first two points.
+void FlickGesture::AddPoint(const Vector2& position) {
+  const double now = CurrentClock().FrameStartedAt();
+  while (_recentPoints.size() > 1 && _recentPoints[1].ReachedAt <= now - MaximumSeconds)
+    _recentPoints.erase(_recentPoints.begin());
+  _recentPoints.push_back({now, position});
 }
 
 void FlickGesture::OnPressed(const PointerEvent& pointer) {
   if (Pointers().size() > 1) return SetState(GestureState::Failed);
-  _path.clear();
+  _recentPoints.clear();
   AddPoint(pointer.Position);
 }
 
@@ -21,29 +23,36 @@ void FlickGesture::OnTick() { AddPoint(Pointers().front().Position); }
 
 void FlickGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  // After a press longer than MaximumSeconds, the movement since the previous frame does not count: how long the
-  // pointer moved in that frame depends on the frame rate.
-  constexpr double ROUNDING = 1e-6;
-  if (CurrentClock().FrameSeconds() - _path.front().Seconds <= MaximumSeconds + ROUNDING) AddPoint(pointer.Position);
-  const PathPoint& end = _path.back();
-  const PathPoint& first = _path.front();
-  const PathPoint& second = _path[std::min<std::size_t>(1, _path.size() - 1)];
-  const double start = std::max(end.Seconds - MaximumSeconds, first.Seconds), seconds = end.Seconds - start;
-  const double ratio = start > first.Seconds ? (start - first.Seconds) / (second.Seconds - first.Seconds) : 0;
-  const Vector2 movement = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(ratio));
-  const bool isHorizontal = std::abs(movement.x) > std::abs(movement.y);
-  const bool isAllowedDirection = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
-  if (glm::length(movement) < MinimumMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
+  // Adds the position of the release only if the press was not longer than MaximumSeconds. After a longer press, this
+  // position would make the flick's length depend on the frame rate.
+  constexpr double ROUNDING_SECONDS = 1e-6;
+  if (CurrentClock().FrameStartedAt() - _recentPoints.front().ReachedAt <= MaximumSeconds + ROUNDING_SECONDS)
+    AddPoint(pointer.Position);
+  const PathPoint& lastPoint = _recentPoints.back();
+  const PathPoint& oldestPoint = _recentPoints.front();
+  const PathPoint& secondPoint = _recentPoints[std::min<std::size_t>(1, _recentPoints.size() - 1)];
+  const double flickStartedAt = std::max(lastPoint.ReachedAt - MaximumSeconds, oldestPoint.ReachedAt),
+               durationSeconds = lastPoint.ReachedAt - flickStartedAt;
+  const double ratioToSecondPoint =
+      flickStartedAt > oldestPoint.ReachedAt
+          ? (flickStartedAt - oldestPoint.ReachedAt) / (secondPoint.ReachedAt - oldestPoint.ReachedAt)
+          : 0;
+  const Vector2 flickPixels =
+      lastPoint.Position - glm::mix(oldestPoint.Position, secondPoint.Position, static_cast<float>(ratioToSecondPoint));
+  const bool isHorizontal = std::abs(flickPixels.x) > std::abs(flickPixels.y);
+  const bool isAllowedDirection =
+      AllowedDirection == Direction::Any || (AllowedDirection == Direction::Horizontal) == isHorizontal;
+  if (glm::length(flickPixels) < MinimumMoveMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
   SetState(GestureState::Ended);
-  Flicked.Invoke(movement, seconds);
+  Flicked.Invoke(flickPixels, durationSeconds);
 }
 
 void FlickGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& flick = static_cast<FlickGesture&>(copy);
-  flick.MaximumSeconds = MaximumSeconds;
-  flick.MinimumMillimetres = MinimumMillimetres;
-  flick.Allowed = Allowed;
+  auto& gestureCopy = static_cast<FlickGesture&>(copy);
+  gestureCopy.MaximumSeconds = MaximumSeconds;
+  gestureCopy.MinimumMoveMillimetres = MinimumMoveMillimetres;
+  gestureCopy.AllowedDirection = AllowedDirection;
 }
 
 }  // namespace plom

@@ -9,9 +9,9 @@ class FlickGesture : public Gesture {
  public:
   enum class Direction { Any, Horizontal, Vertical };
 
-  double MaximumSeconds = 0.1;  // only the path in this time before the release counts
-  float MinimumMillimetres = 6;
-  Direction Allowed = Direction::Any;
+  double MaximumSeconds = 0.1;  // only the movement in this time before the release counts
+  float MinimumMoveMillimetres = 6;
+  Direction AllowedDirection = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
 
   bool ReceivesReleaseFirst() const override { return true; }
@@ -24,12 +24,12 @@ class FlickGesture : public Gesture {
 
  private:
   struct PathPoint {
-    double Seconds;
-    Vector2 Pixels;
+    double ReachedAt;
+    Vector2 Position;
   };
-  void AddPoint(const Vector2& pixels);
+  void AddPoint(const Vector2& position);
 
-  std::vector<PathPoint> _path;  // the points of the last MaximumSeconds, and the last one before them
+  std::vector<PathPoint> _recentPoints;  // the path in the last MaximumSeconds, and the last point before this time
 };
 
 }  // namespace plom

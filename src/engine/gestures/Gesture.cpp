@@ -10,11 +10,11 @@ void Gesture::AllowSimultaneous(Gesture& other) {
 }
 
 bool Gesture::IsSimultaneousAllowed(const Gesture& other) const {
-  const auto hasStored = [](const Gesture& gesture, const Gesture& another) {
+  const auto listsAsSimultaneous = [](const Gesture& gesture, const Gesture& another) {
     return std::any_of(gesture._simultaneousGestures.begin(), gesture._simultaneousGestures.end(),
                        [&](const Ref<Gesture>& listed) { return listed == &another; });
   };
-  return hasStored(*this, other) || hasStored(other, *this) || IsSimultaneousByDefault(other) ||
+  return listsAsSimultaneous(*this, other) || listsAsSimultaneous(other, *this) || IsSimultaneousByDefault(other) ||
          other.IsSimultaneousByDefault(*this);
 }
 
@@ -25,10 +25,10 @@ bool Gesture::HasPointer(int id) const {
 
 void Gesture::Cancel() {
   _pointers.clear();
-  if (CanContinue()) {
-    const GestureState stateBefore = _state;
+  if (IsPossibleOrRecognised()) {
+    const GestureState stateBeforeCancel = _state;
     SetState(GestureState::Cancelled);
-    _previousState = stateBefore;  // a listener that has called Cancel(), too, may have changed it
+    _previousState = stateBeforeCancel;  // a listener may have called Cancel(), which changes _previousState
     OnCancelled();
   }
   SetState(GestureState::Idle);
@@ -36,26 +36,27 @@ void Gesture::Cancel() {
 
 void Gesture::AddPointer(const PointerEvent& pointer) {
   if (!IsActiveAndEnabled()) return;
-  if (!_pointers.empty() && CanContinue()) OnMoved();  // handles the movement of the other pointers first
+  if (!_pointers.empty() && IsPossibleOrRecognised()) OnMoved();  // handles the movement of the other pointers first
   _pointers.push_back(pointer);
   if (_state == GestureState::Idle) SetState(GestureState::Possible);
 }
 
-void Gesture::Press(const PointerEvent& pointer) {
+void Gesture::HandlePress(const PointerEvent& pointer) {
   if (HasPointer(pointer.PointerId)) OnPressed(pointer);
 }
 
-void Gesture::Move(const PointerEvent& pointer) {
-  for (PointerEvent& current : _pointers)
-    if (current.PointerId == pointer.PointerId) current = pointer;
+void Gesture::UpdatePointer(const PointerEvent& pointer) {
+  for (PointerEvent& storedPointer : _pointers)
+    if (storedPointer.PointerId == pointer.PointerId) storedPointer = pointer;
 }
 
-void Gesture::Release(const PointerEvent& pointer, bool isCancelled) {
+void Gesture::HandleRelease(const PointerEvent& pointer, bool isCancelled) {
   if (!HasPointer(pointer.PointerId)) return;
   if (isCancelled) return Cancel();
-  if (CanContinue()) OnMoved();
-  if (std::erase_if(_pointers, [&](const PointerEvent& current) { return current.PointerId == pointer.PointerId; }) ==
-      0)
+  if (IsPossibleOrRecognised()) OnMoved();
+  if (std::erase_if(_pointers, [&](const PointerEvent& storedPointer) {
+        return storedPointer.PointerId == pointer.PointerId;
+      }) == 0)
     return;
   OnReleased(pointer);
   if (!_pointers.empty()) return;
@@ -65,9 +66,9 @@ void Gesture::Release(const PointerEvent& pointer, bool isCancelled) {
 }
 
 void Gesture::Tick() {
-  if (_pointers.empty() || !CanContinue()) return;
+  if (_pointers.empty() || !IsPossibleOrRecognised()) return;
   OnMoved();
-  if (!_pointers.empty() && CanContinue()) OnTick();
+  if (!_pointers.empty() && IsPossibleOrRecognised()) OnTick();
 }
 
 void Gesture::SetState(GestureState state) {
@@ -76,7 +77,8 @@ void Gesture::SetState(GestureState state) {
   const bool isNewlyRecognised =
       state == GestureState::Began || (state == GestureState::Ended && _previousState == GestureState::Possible);
   if (isNewlyRecognised && !IsPassive()) CancelConflictingGestures();
-  // CancelConflictingGestures calls listeners, which may have changed the state.
+  // CancelConflictingGestures calls listeners. If one of them has changed the state again, the old change is not
+  // reported.
   if (_state == state) StateChanged.Invoke(state, _previousState);
 }
 
@@ -87,9 +89,9 @@ void Gesture::CancelConflictingGestures() {
 
 void Gesture::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& gesture = static_cast<Gesture&>(copy);
-  gesture._simultaneousGestures.clear();
-  for (const Ref<Gesture>& other : _simultaneousGestures) gesture._simultaneousGestures.push_back(map.Find(other));
+  auto& gestureCopy = static_cast<Gesture&>(copy);
+  gestureCopy._simultaneousGestures.clear();
+  for (const Ref<Gesture>& other : _simultaneousGestures) gestureCopy._simultaneousGestures.push_back(map.Find(other));
 }
 
 }  // namespace plom

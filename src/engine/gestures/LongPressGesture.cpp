@@ -5,18 +5,18 @@
 namespace plom {
 
 void LongPressGesture::OnPressed(const PointerEvent& pointer) {
-  _startPosition = pointer.Position;
-  _pressSeconds = CurrentClock().FrameSeconds();
+  _pressPosition = pointer.Position;
+  _pressedAt = CurrentClock().FrameStartedAt();
 }
 
 void LongPressGesture::OnMoved() {
-  const bool hasFailed = Pointers().size() != 1 || glm::distance(Pointers().front().Position, _startPosition) >
-                                                       MaximumMillimetres * PixelsPerMillimetre();
+  const bool hasFailed = Pointers().size() != 1 || glm::distance(Pointers().front().Position, _pressPosition) >
+                                                       MoveToleranceMillimetres * PixelsPerMillimetre();
   if (State() == GestureState::Possible && hasFailed) SetState(GestureState::Failed);
 }
 
 void LongPressGesture::OnTick() {
-  if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressSeconds < Seconds) return;
+  if (State() != GestureState::Possible || CurrentClock().FrameStartedAt() - _pressedAt < RequiredSeconds) return;
   const PointerEvent pointer = Pointers().front();
   SetState(GestureState::Began);
   if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled the gesture
@@ -24,9 +24,9 @@ void LongPressGesture::OnTick() {
 
 void LongPressGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& press = static_cast<LongPressGesture&>(copy);
-  press.Seconds = Seconds;
-  press.MaximumMillimetres = MaximumMillimetres;
+  auto& gestureCopy = static_cast<LongPressGesture&>(copy);
+  gestureCopy.RequiredSeconds = RequiredSeconds;
+  gestureCopy.MoveToleranceMillimetres = MoveToleranceMillimetres;
 }
 
 }  // namespace plom

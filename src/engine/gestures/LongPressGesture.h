@@ -1,4 +1,5 @@
-// Recognises a single pointer that stays in its place. LongPressed is raised while it is still pressed.
+// Recognises a single pointer that is pressed for RequiredSeconds without moving. LongPressed is raised while the
+// pointer is still pressed.
 #pragma once
 
 #include "Gesture.h"
@@ -7,8 +8,8 @@ namespace plom {
 
 class LongPressGesture : public Gesture {
  public:
-  double Seconds = 1;
-  float MaximumMillimetres = TAP_MOVE_TOLERANCE;
+  double RequiredSeconds = 1;
+  float MoveToleranceMillimetres = TAP_TOLERANCE_MILLIMETRES;
   Event<const PointerEvent&> LongPressed;
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -19,8 +20,8 @@ class LongPressGesture : public Gesture {
   void OnTick() override;
 
  private:
-  Vector2 _startPosition{0};
-  double _pressSeconds = 0;
+  Vector2 _pressPosition{0};
+  double _pressedAt = 0;
 };
 
 }  // namespace plom

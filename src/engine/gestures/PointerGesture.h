@@ -1,4 +1,4 @@
-// Reports plain presses, moves and releases. Other gestures succeed independently of it.
+// Reports all presses, movements and releases. Neither cancels other gestures nor is cancelled by them.
 #pragma once
 
 #include "Gesture.h"
@@ -8,10 +8,10 @@ namespace plom {
 class PointerGesture : public Gesture {
  public:
   Event<const PointerEvent&> Pressed;
-  // `Previous` is the position in the event before this one. Small movements that may belong to a tap are not reported
-  // at once, but are part of the next event.
+  // `PreviousPosition` is the position in the last reported event. Small movements soon after the press are not
+  // reported at once, because the touch may be a tap. The next Moved event includes them.
   Event<const PointerEvent&> Moved;
-  Event<const PointerEvent&> Released;  // also when cancelled
+  Event<const PointerEvent&> Released;  // also raised if the gesture is cancelled
 
  protected:
   bool IsPassive() const override { return true; }
@@ -22,11 +22,11 @@ class PointerGesture : public Gesture {
 
  private:
   struct ReportedPointer {
-    PointerEvent LastEvent;  // as last reported to listeners
+    PointerEvent LastReportedEvent;
     double PressedAt;
     bool HasMoved = false;
   };
-  static bool MayBeTap(const ReportedPointer& reported, const Vector2& position);
+  static bool MayBeTap(const ReportedPointer& reportedPointer, const Vector2& position);
 
   std::vector<ReportedPointer> _reportedPointers;
 };

@@ -4,25 +4,25 @@ namespace plom {
 
 void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
   const auto pointer = std::find_if(pointers.begin(), pointers.end(), [this](const PointerEvent& candidate) {
-    return !CentrePointerOnly || candidate.PointerId == CENTRE_POINTER;
+    return !TracksOnlyCentrePointer || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
-    if (const auto last = std::exchange(_pointer, nullptr)) OnOut(*last);
-  } else if (!std::exchange(_pointer, std::make_unique<PointerEvent>(*pointer))) {
-    OnOver(*pointer);
+    if (const auto lastPointer = std::exchange(_pointerOverObject, nullptr)) OnPointerLeft(*lastPointer);
+  } else if (!std::exchange(_pointerOverObject, std::make_unique<PointerEvent>(*pointer))) {
+    OnPointerEntered(*pointer);
   }
 }
 
-void PointerTracker::OnEnabled() { ++_enabledCount; }
+void PointerTracker::OnEnabled() { ++_enabledTrackerCount; }
 
 void PointerTracker::OnDisabled() {
-  --_enabledCount;
+  --_enabledTrackerCount;
   Update({});
 }
 
 void PointerTracker::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<PointerTracker&>(copy).CentrePointerOnly = CentrePointerOnly;
+  static_cast<PointerTracker&>(copy).TracksOnlyCentrePointer = TracksOnlyCentrePointer;
 }
 
 }  // namespace plom

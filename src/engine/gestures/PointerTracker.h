@@ -1,5 +1,5 @@
-// Raises Over when the first pointer comes over an object or one of its children, and Out when the last one has left.
-// The two events always alternate, even if the object is hidden or destroyed.
+// Raises PointerEntered when the first pointer moves onto an object or its children, and PointerLeft when the last
+// pointer has left them. PointerLeft is also raised if the object is hidden or destroyed while a pointer is over it.
 #pragma once
 
 #include <memory>
@@ -13,26 +13,26 @@ namespace plom {
 
 class PointerTracker : public Component {
  public:
-  bool CentrePointerOnly = false;
-  Event<const PointerEvent&> Over;
-  Event<const PointerEvent&> Out;
-  bool IsOver() const { return _pointer != nullptr; }
+  bool TracksOnlyCentrePointer = false;
+  Event<const PointerEvent&> PointerEntered;
+  Event<const PointerEvent&> PointerLeft;
+  bool HasPointerOver() const { return _pointerOverObject != nullptr; }
 
   void OnEnabled() override;
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Only for the touch handling, which passes all pointers that are over the object now.
+  // The touch handling calls this function with all pointers that are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
-  static bool IsAnyEnabled() { return _enabledCount > 0; }
+  static bool IsAnyEnabled() { return _enabledTrackerCount > 0; }
 
  protected:
-  virtual void OnOver(const PointerEvent& pointer) { Over.Invoke(pointer); }
-  virtual void OnOut(const PointerEvent& pointer) { Out.Invoke(pointer); }
+  virtual void OnPointerEntered(const PointerEvent& pointer) { PointerEntered.Invoke(pointer); }
+  virtual void OnPointerLeft(const PointerEvent& pointer) { PointerLeft.Invoke(pointer); }
 
  private:
-  inline static int _enabledCount = 0;
-  std::unique_ptr<PointerEvent> _pointer;  // one of the pointers over the object, or null
+  inline static int _enabledTrackerCount = 0;
+  std::unique_ptr<PointerEvent> _pointerOverObject;  // one of the pointers over the object, or null
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// All widgets that a touch can hit anywhere on the screen. The canvases provide the function that lists them.
+// The list of all widgets that a touch may hit. The canvases provide the function that creates this list.
 #pragma once
 
 #include <vector>
@@ -8,6 +8,6 @@
 namespace plom {
 
 using ShownWidgets = std::vector<Ref<SceneObject>>;
-void SetShownWidgets(ShownWidgets (*list)());
+void SetShownWidgetsFunction(ShownWidgets (*listShownWidgets)());
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Recognises a press of any length that stays in its place. Counts taps that follow each other quickly.
+// Recognises a press of any duration without movement. Counts taps that follow each other quickly.
 #pragma once
 
 #include "Gesture.h"
@@ -8,11 +8,12 @@ namespace plom {
 class TapGesture : public Gesture {
  public:
   int RequiredTaps = 1;
-  double MaximumSeconds = 0.5;                    // between taps
-  float MaximumMillimetres = TAP_MOVE_TOLERANCE;  // from press to release, and between taps
+  double MaximumSecondsBetweenTaps = 0.5;                      // from a release to the next press
+  float MoveToleranceMillimetres = TAP_TOLERANCE_MILLIMETRES;  // during a tap, and from one tap to the next
   Event<const PointerEvent&, int /*count*/> Tapped;
-  // Returns the object that was under the pointer at the press. If the phone has moved since, another one may be there.
-  const Ref<SceneObject>& Target() const { return _pressedObject; }
+  // Returns the object that was under the pointer at the press. If the phone has moved since the press, another object
+  // may be under the pointer now.
+  const Ref<SceneObject>& PressedObject() const { return _pressedObject; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -22,13 +23,13 @@ class TapGesture : public Gesture {
   void OnReleased(const PointerEvent& pointer) override;
 
  private:
-  bool IsNear(const Vector2& a, const Vector2& b) const;
+  bool IsWithinTolerance(const Vector2& a, const Vector2& b) const;
 
-  Vector2 _startPosition{0};
+  Vector2 _pressPosition{0};
   Ref<SceneObject> _pressedObject;
-  double _pressSeconds = 0;
+  double _pressedAt = 0;
   Vector2 _lastTapPosition{0};
-  double _lastTapSeconds = -1e9;
+  double _lastTapAt = -1e9;
   int _tapCount = 0;
 };
 

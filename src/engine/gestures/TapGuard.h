@@ -9,26 +9,27 @@
 
 namespace plom {
 
-// Add it to a button whose action cannot be undone. If the button appears at the position of the last tap, all
-// presses on it are ignored until the user has had time to see it.
+// Add a TapGuard to a button whose action cannot be undone. If the button appears at the position of the last tap, all
+// presses on the button are ignored until the user has had time to see it.
 class TapGuard : public Component {
  public:
-  // For a button that acts again with each press: the next press is ignored until the user has had time to see the
-  // result of the last one.
+  // If true, a tap on the button also blocks the next presses on it, until the user has had time to see the result.
+  // Useful if a second tap on the same button would do something else or repeat the action.
   bool GuardsRepeatedTaps = false;
 
-  void OnEnabled() override { ActiveList<TapGuard>::Enter(this); }
-  void OnDisabled() override { ActiveList<TapGuard>::Leave(this); }
+  void OnEnabled() override { ActiveList<TapGuard>::Add(this); }
+  void OnDisabled() override { ActiveList<TapGuard>::Remove(this); }
 };
 
-// Blocks taps until isOver returns true. Drags continue. If a gesture calls this while it handles a release, the
-// released pointer can still tap. Otherwise all pointers are blocked.
-void BlockOtherPointers(std::function<bool()> isOver);
+// Blocks taps and flicks, but no drags, until isTapBlockOver returns true. If a listener calls this function during a
+// release, this release can still count as a tap.
+void BlockTapsUntil(std::function<bool()> isTapBlockOver);
 // True while gestures and their listeners handle touches.
-bool IsHandlingPointer();
+bool IsHandlingTouches();
 
-// Call it when a button will disappear by itself within this time. If the user taps its place shortly afterwards, the
-// tap is ignored, and does not press what has appeared there. The position and the radius are in pixels.
+// Call this function before a button disappears or moves by itself. `seconds` is the maximum time until then. If the
+// user taps the button's old place too late, the scene and newly shown widgets ignore the tap. The centre and the
+// radius of the button are in pixels.
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds);
 
 }  // namespace plom

@@ -21,47 +21,48 @@ namespace {
 struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
-  Vector2 Start{0};
-  // Positions of all pressed pointers when this one was pressed, by id. For later pointers: where they were pressed.
-  std::map<int, Vector2> PositionsAtStart;
+  Vector2 PressPosition{0};
+  // By pointer id: where another pointer was when this one was pressed. If the other pointer was pressed later, the
+  // position of its press.
+  std::map<int, Vector2> PositionsWhenBothPressed;
   bool HasDraggedWithOthers = false;
 };
 
-constexpr double DOUBLE_TAP_SECONDS = 0.3, REACTION_SECONDS = 0.8;
+constexpr double DOUBLE_TAP_SECONDS = 0.3, USER_REACTION_SECONDS = 0.8;
 
-// The last tap. A second tap soon after it is ignored if something else is now at the position of the first one.
+// The last tap. A second tap at the same position is ignored for a moment if the widget or object there has changed.
 struct Tap {
-  double IgnoreNextUntil = -1e9;   // frame time in seconds, up to which a second tap may be ignored
-  double LongestFrameSeconds = 0;  // since the tap
-  Vector2 Centre{0};
-  float RadiusPixels = 0;
-  bool DidHideScene = false;
-  std::optional<Ref<Gesture>> TouchedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
-  ShownWidgets WidgetsBefore;                  // before the tap had any effect
-  Ref<SceneObject> TopmostWidget;              // at the position of the tap, now
-  double TopmostSince = -1e9;
+  double IgnoreSecondTapUntil = -1e9;  // in the seconds of FrameStartedAt(); LongestFrameSeconds extends this time
+  double LongestFrameSeconds = 0;      // since the tap or the last ignored tap
+  Vector2 Position{0};                 // a second tap within IgnoreRadiusPixels of this pixel may be ignored
+  float IgnoreRadiusPixels = 0;
+  bool IgnoresSceneTaps = false;              // if true, ignores taps on the scene even without a TappedGesture
+  std::optional<Ref<Gesture>> TappedGesture;  // std::nullopt if the tap hit the scene, or a widget without gestures
+  ShownWidgets WidgetsBeforeTap;              // all widgets just before the tap was handled
+  Ref<SceneObject> TopmostWidget;  // the widget that is now on top at Position; null if no TapGuard is visible
+  double TopmostWidgetChangedAt = -1e9;
 };
 
 struct TouchState {
   Tap LastTap;
-  double LastFrameSeconds = 0;
-  std::vector<PressedPointer> Pointers;
-  std::vector<Ref<Component>> Surfaces;
+  double LastFrameAt = 0;
+  std::vector<PressedPointer> PressedPointers;
+  std::vector<Ref<Component>> PointerSurfaces;
   ShownWidgets (*ListShownWidgets)() = [] { return ShownWidgets(); };
-  std::vector<Ref<PointerTracker>> Trackers;  // those with a pointer over them
+  std::vector<Ref<PointerTracker>> TrackersWithPointer;
   bool IsCallingGestures = false;
-  std::function<bool()> IsBlockOver;  // empty if no pointer is blocked
+  std::function<bool()> IsTapBlockOver;  // empty if taps are not blocked
   Event<> FrameFinished;
 };
 
-TouchState& State() {
+TouchState& CurrentTouchState() {
   static TouchState state;
   return state;
 }
 
 int IgnoreRaycastLayer() { return LayerByName("Ignore Raycast"); }
 
-std::vector<Ref<Gesture>> GesturesFor(SceneObject* object) {
+std::vector<Ref<Gesture>> GesturesReceivingTouchesOn(SceneObject* object) {
   std::vector<Ref<Gesture>> gestures;
   for (; object; object = object->Parent())
     for (Gesture* gesture : object->GetAll<Gesture>())
@@ -71,8 +72,8 @@ std::vector<Ref<Gesture>> GesturesFor(SceneObject* object) {
 
 // Calls all gestures in order. If a listener throws, logs the exception and continues with the next gesture.
 template <class Call>
-void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
-  State().IsCallingGestures = true;
+void CallEachGesture(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
+  CurrentTouchState().IsCallingGestures = true;
   for (const Ref<Gesture>& gesture : gestures) {
     try {
       if (gesture) call(*gesture);
@@ -80,42 +81,47 @@ void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
       WriteException(std::current_exception());
     }
   }
-  State().IsCallingGestures = false;
+  CurrentTouchState().IsCallingGestures = false;
 }
 
-bool ArePointersBlocked() {
-  auto& isOver = State().IsBlockOver;
-  if (isOver && isOver()) isOver = {};
-  return static_cast<bool>(isOver);
+bool AreTapsBlocked() {
+  auto& isTapBlockOver = CurrentTouchState().IsTapBlockOver;
+  if (isTapBlockOver && isTapBlockOver()) isTapBlockOver = {};
+  return static_cast<bool>(isTapBlockOver);
 }
 
 std::vector<PointerHit> CanvasHits(const Vector2& pixel) {
   struct SurfaceHits {
-    int Order;
+    int SurfaceOrder;
     std::vector<PointerHit> Hits;
   };
-  std::vector<SurfaceHits> surfaces;  // the last surface first, as it is drawn on top
-  for (auto surfaceRef = State().Surfaces.rbegin(); surfaceRef != State().Surfaces.rend(); ++surfaceRef) {
+  std::vector<SurfaceHits> hitsBySurface;  // the last registered surface first: on top if order and distance are equal
+  for (auto surfaceRef = CurrentTouchState().PointerSurfaces.rbegin();
+       surfaceRef != CurrentTouchState().PointerSurfaces.rend(); ++surfaceRef) {
     if (!*surfaceRef || !(*surfaceRef)->IsActiveAndEnabled()) continue;
     const auto* surface = dynamic_cast<const IPointerSurface*>(surfaceRef->Get());
-    SurfaceHits found{surface->PointerOrder(), surface->HitAll(pixel)};
-    std::erase_if(found.Hits,
-                  [](const PointerHit& hit) { return !hit.Target || hit.Target->Layer() == IgnoreRaycastLayer(); });
-    if (!found.Hits.empty()) surfaces.push_back(std::move(found));
+    SurfaceHits surfaceHits{surface->PointerOrder(), surface->FindHits(pixel)};
+    std::erase_if(surfaceHits.Hits, [](const PointerHit& hit) {
+      return !hit.HitObject || hit.HitObject->Layer() == IgnoreRaycastLayer();
+    });
+    if (!surfaceHits.Hits.empty()) hitsBySurface.push_back(std::move(surfaceHits));
   }
-  std::stable_sort(surfaces.begin(), surfaces.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
-    return a.Order != b.Order ? a.Order > b.Order : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
+  std::stable_sort(hitsBySurface.begin(), hitsBySurface.end(), [](const SurfaceHits& a, const SurfaceHits& b) {
+    return a.SurfaceOrder != b.SurfaceOrder ? a.SurfaceOrder > b.SurfaceOrder
+                                            : a.Hits.front().DistanceMetres < b.Hits.front().DistanceMetres;
   });
   std::vector<PointerHit> hits;
-  for (const SurfaceHits& surface : surfaces) hits.insert(hits.end(), surface.Hits.begin(), surface.Hits.end());
+  for (const SurfaceHits& surfaceHits : hitsBySurface)
+    hits.insert(hits.end(), surfaceHits.Hits.begin(), surfaceHits.Hits.end());
   return hits;
 }
 
 PointerHit ToPointerHit(const RayHit& hit) {
-  return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
+  return {&hit.HitCollider->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
-// Returns the topmost widget at this pixel, or else the nearest object. Sees through transparent colliders.
+// Returns the topmost widget at this pixel, or else the nearest object. Skips a transparent object if the ray hits an
+// object on another layer close behind it.
 PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   if (withCanvases)
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
@@ -126,185 +132,203 @@ PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   return isHit ? ToPointerHit(hit) : PointerHit();
 }
 
-PointerEvent ToEvent(const Touch& touch) {
-  return {touch.PointerId, touch.Position, touch.Previous, TopmostHit(touch.Position, true)};
+PointerEvent ToPointerEvent(const Touch& touch) {
+  return {touch.PointerId, touch.Position, touch.PreviousPosition, TopmostHit(touch.Position, true)};
 }
 
-void Move(PressedPointer& pointer, const Touch& touch) {
-  pointer.Event = ToEvent(touch);
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Move(pointer.Event); });
+void MovePointer(PressedPointer& pointer, const Touch& touch) {
+  pointer.Event = ToPointerEvent(touch);
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.UpdatePointer(pointer.Event); });
 }
 
 Ref<SceneObject> FindTopmostWidget(const Vector2& pixel) {
   const auto hits = CanvasHits(pixel);
-  return hits.empty() ? Ref<SceneObject>() : hits.front().Target;
+  return hits.empty() ? Ref<SceneObject>() : hits.front().HitObject;
 }
 
-Tap TapAt(const Vector2& centre, float radius, double seconds) {
-  return {.IgnoreNextUntil = CurrentClock().FrameSeconds() + seconds,
-          .Centre = centre,
-          .RadiusPixels = radius,
-          .WidgetsBefore = State().ListShownWidgets(),
-          .TopmostWidget = FindTopmostWidget(centre)};
+Tap CreateTap(const Vector2& position, float radius, double ignoreSeconds) {
+  return {.IgnoreSecondTapUntil = CurrentClock().FrameStartedAt() + ignoreSeconds,
+          .Position = position,
+          .IgnoreRadiusPixels = radius,
+          .WidgetsBeforeTap = CurrentTouchState().ListShownWidgets(),
+          .TopmostWidget = FindTopmostWidget(position)};
 }
 
-// True if a button with a TapGuard may be visible: hidden screens can have active widgets, but their canvas is
-// disabled. If false, the search for the topmost widget is skipped, as it is slow over a map.
+// True if a TapGuard is on an enabled canvas. Active widgets can be invisible, because hidden screens disable only
+// their canvas.
 bool HasVisibleTapGuard() {
-  return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* button) {
-    const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());
+  return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* guard) {
+    const auto* surface = dynamic_cast<const Component*>(guard->Object().GetInParents<IPointerSurface>());
     return surface && surface->IsActiveAndEnabled();
   });
 }
 
-// Updates the topmost widget at the position of the last tap. It may change at any time, even long after the tap.
+// Updates the topmost widget at the position of the last tap. This widget may change at any time, even long after the
+// tap. Does not search for the widget if no TapGuard is visible, because the search is slow over a map.
 void UpdateWidgetAtLastTap() {
-  Tap& last = State().LastTap;
-  const Ref<SceneObject> topmost = HasVisibleTapGuard() ? FindTopmostWidget(last.Centre) : nullptr;
-  if (topmost == last.TopmostWidget) return;
-  last.TopmostWidget = topmost;
-  last.TopmostSince = CurrentClock().FrameSeconds();
+  Tap& lastTap = CurrentTouchState().LastTap;
+  const Ref<SceneObject> topmostWidget = HasVisibleTapGuard() ? FindTopmostWidget(lastTap.Position) : nullptr;
+  if (topmostWidget == lastTap.TopmostWidget) return;
+  lastTap.TopmostWidget = topmostWidget;
+  lastTap.TopmostWidgetChangedAt = CurrentClock().FrameStartedAt();
 }
 
-// True if this button is now on top at the position of the last tap. For a short time, it then ignores all presses.
-bool IsAtLastTap(const TapGuard& button) {
-  const Ref<SceneObject>& topmost = State().LastTap.TopmostWidget;
-  return topmost && topmost->GetInParents<TapGuard>() == &button;
+// True if this guard's button is now the topmost widget at the position of the last tap.
+bool IsGuardAtLastTap(const TapGuard& guard) {
+  const Ref<SceneObject>& topmostWidget = CurrentTouchState().LastTap.TopmostWidget;
+  return topmostWidget && topmostWidget->GetInParents<TapGuard>() == &guard;
 }
 
-bool GuardsRepetition(const Tap& tap) {
-  const auto* button = tap.TopmostWidget ? tap.TopmostWidget->GetInParents<TapGuard>() : nullptr;
-  return button && button->GuardsRepeatedTaps;
+bool IsRepetitionGuarded(const Tap& tap) {
+  const auto* guard = tap.TopmostWidget ? tap.TopmostWidget->GetInParents<TapGuard>() : nullptr;
+  return guard && guard->GuardsRepeatedTaps;
 }
 
 // True if the tapped widget has disappeared, as the buttons of a dialog do after a choice.
-bool IsHiddenNow(const Ref<Gesture>& touched) {
-  if (!touched || !touched->Object().IsActive()) return true;
-  const auto* surface = dynamic_cast<const Component*>(touched->Object().GetInParents<IPointerSurface>());
+bool HasWidgetDisappeared(const Ref<Gesture>& tappedGesture) {
+  if (!tappedGesture || !tappedGesture->Object().IsActive()) return true;
+  const auto* surface = dynamic_cast<const Component*>(tappedGesture->Object().GetInParents<IPointerSurface>());
   return surface && !surface->IsActiveAndEnabled();
 }
 
-// True if the touch must be ignored, as the user has probably not seen yet what is now at the position of the last tap.
-// The longest frame since that tap is not counted as time to see it, as opening a screen may block the display.
+// True if the touch must be ignored, because it hits a widget or an object that has just appeared at the position of
+// the last tap, and the user has probably not seen the change yet. Without a TapGuard, each ignored touch extends the
+// time in which touches are ignored. The longest frame extends this time, too, because the display may freeze while a
+// screen opens.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
-  Tap& lastTap = State().LastTap;
-  const double now = CurrentClock().FrameSeconds();
-  const Ref<SceneObject>& target = touch.Hit.Target;
-  const bool hasChangedThere = glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
-                               ((lastTap.TouchedGesture && IsHiddenNow(*lastTap.TouchedGesture)) ||
-                                ((touch.Hit.IsCanvas || lastTap.DidHideScene) &&
-                                 std::ranges::find(lastTap.WidgetsBefore, target) == lastTap.WidgetsBefore.end()));
-  if (const auto* button = target ? target->GetInParents<TapGuard>() : nullptr)
-    return (hasChangedThere || IsAtLastTap(*button)) && now < lastTap.TopmostSince + REACTION_SECONDS;
-  if (!hasChangedThere || now - lastTap.LongestFrameSeconds > lastTap.IgnoreNextUntil) return false;
-  lastTap.IgnoreNextUntil = now + DOUBLE_TAP_SECONDS;
+  Tap& lastTap = CurrentTouchState().LastTap;
+  const double now = CurrentClock().FrameStartedAt();
+  const Ref<SceneObject>& touchedObject = touch.Hit.HitObject;
+  const bool isTouchedObjectNew =
+      glm::distance(touch.Position, lastTap.Position) <= lastTap.IgnoreRadiusPixels &&
+      ((lastTap.TappedGesture && HasWidgetDisappeared(*lastTap.TappedGesture)) ||
+       ((touch.Hit.IsWidget || lastTap.IgnoresSceneTaps) &&
+        std::ranges::find(lastTap.WidgetsBeforeTap, touchedObject) == lastTap.WidgetsBeforeTap.end()));
+  if (const auto* guard = touchedObject ? touchedObject->GetInParents<TapGuard>() : nullptr)
+    return (isTouchedObjectNew || IsGuardAtLastTap(*guard)) &&
+           now < lastTap.TopmostWidgetChangedAt + USER_REACTION_SECONDS;
+  if (!isTouchedObjectNew || now - lastTap.LongestFrameSeconds > lastTap.IgnoreSecondTapUntil) return false;
+  lastTap.IgnoreSecondTapUntil = now + DOUBLE_TAP_SECONDS;
   lastTap.LongestFrameSeconds = 0;
   return true;
 }
 
-// True if this pointer takes part in a drag by several pointers, and one of them has moved since both were pressed.
-// Movements within the tap tolerance do not count.
+// True if this pointer and others drag an object together, and at least one of them has moved farther than the tap
+// tolerance while this pointer was pressed.
 bool IsDraggingWithOthers(const PressedPointer& pointer) {
-  const float tolerance = TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
+  const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
-    const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-    return transform && transform->State() == GestureState::Changed && transform->Pointers().size() > 1 &&
-           std::ranges::any_of(transform->Pointers(), [&](const PointerEvent& other) {
-             const auto start = pointer.PositionsAtStart.find(other.PointerId);
-             return start != pointer.PositionsAtStart.end() && glm::distance(other.Position, start->second) > tolerance;
+    const auto* transformGesture = dynamic_cast<const TransformGesture*>(gesture.Get());
+    return transformGesture && transformGesture->State() == GestureState::Changed &&
+           transformGesture->Pointers().size() > 1 &&
+           std::ranges::any_of(transformGesture->Pointers(), [&](const PointerEvent& otherPointer) {
+             const auto positionWhenBothPressed = pointer.PositionsWhenBothPressed.find(otherPointer.PointerId);
+             return positionWhenBothPressed != pointer.PositionsWhenBothPressed.end() &&
+                    glm::distance(otherPointer.Position, positionWhenBothPressed->second) > tolerancePixels;
            });
   });
 }
 
 void UpdateDragsWithOthers() {
-  for (PressedPointer& pointer : State().Pointers) pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
+  for (PressedPointer& pointer : CurrentTouchState().PressedPointers)
+    pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
 }
 
-// True if the pointer was part of a drag. Only valid after its release.
-bool WasDragged(const PressedPointer& pointer) {
+// True if the pointer was part of a drag. Only valid after the gestures have handled its release.
+bool TookPartInDrag(const PressedPointer& pointer) {
   return pointer.HasDraggedWithOthers || std::ranges::any_of(pointer.Gestures, [](const Ref<Gesture>& gesture) {
-           const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-           return transform && transform->PreviousState() == GestureState::Ended;
+           const auto* transformGesture = dynamic_cast<const TransformGesture*>(gesture.Get());
+           return transformGesture && transformGesture->PreviousState() == GestureState::Ended;
          });
 }
 
 // Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
-void End(const Touch& touch) {
-  auto& pointers = State().Pointers;
-  const auto found = std::find_if(pointers.begin(), pointers.end(),
-                                  [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
-  if (found == pointers.end()) return;
-  Move(*found, touch);
+void EndTouch(const Touch& touch) {
+  auto& pointers = CurrentTouchState().PressedPointers;
+  const auto foundPointer = std::find_if(pointers.begin(), pointers.end(), [&](const PressedPointer& candidate) {
+    return candidate.Event.PointerId == touch.PointerId;
+  });
+  if (foundPointer == pointers.end()) return;
+  MovePointer(*foundPointer, touch);
   UpdateDragsWithOthers();
-  const PressedPointer pointer = *found;
+  const PressedPointer endedPointer = *foundPointer;
   const bool isCancelled = touch.Phase == TouchPhase::Cancelled;
-  const bool ignoresTap = ArePointersBlocked() || pointer.HasDraggedWithOthers;
+  const bool isTapBlocked = AreTapsBlocked() || endedPointer.HasDraggedWithOthers;
   std::optional<Tap> tap;
-  const float tolerance = TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
-  if (!isCancelled && glm::distance(touch.Position, pointer.Start) <= tolerance)
-    tap = TapAt(pointer.Start, tolerance, DOUBLE_TAP_SECONDS);
-  if (tap && pointer.Event.Hit.IsCanvas && !pointer.Gestures.empty()) tap->TouchedGesture = pointer.Gestures.front();
-  for (const bool isFirst : {true, false})
-    CallEach(pointer.Gestures, [&](Gesture& gesture) {
-      if (gesture.ReceivesReleaseFirst() != isFirst) return;
-      gesture.Release(pointer.Event, isCancelled || (ignoresTap && gesture.State() == GestureState::Possible));
+  const float tolerancePixels = TAP_TOLERANCE_MILLIMETRES * PixelsPerMillimetre();
+  if (!isCancelled && glm::distance(touch.Position, endedPointer.PressPosition) <= tolerancePixels)
+    tap = CreateTap(endedPointer.PressPosition, tolerancePixels, DOUBLE_TAP_SECONDS);
+  if (tap && endedPointer.Event.Hit.IsWidget && !endedPointer.Gestures.empty())
+    tap->TappedGesture = endedPointer.Gestures.front();
+  for (const bool receivesReleaseFirst : {true, false})
+    CallEachGesture(endedPointer.Gestures, [&](Gesture& gesture) {
+      if (gesture.ReceivesReleaseFirst() != receivesReleaseFirst) return;
+      gesture.HandleRelease(endedPointer.Event,
+                            isCancelled || (isTapBlocked && gesture.State() == GestureState::Possible));
     });
-  if (tap && GuardsRepetition(*tap)) tap->TopmostWidget = nullptr;  // the button counts as new and ignores quick taps
-  if (tap && !WasDragged(pointer)) State().LastTap = std::move(*tap);
-  std::erase_if(State().Pointers, [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
+  if (tap && IsRepetitionGuarded(*tap))
+    tap->TopmostWidget = nullptr;  // the next update treats the widget as new, so its TapGuard ignores quick taps
+  if (tap && !TookPartInDrag(endedPointer)) CurrentTouchState().LastTap = std::move(*tap);
+  std::erase_if(CurrentTouchState().PressedPointers,
+                [&](const PressedPointer& candidate) { return candidate.Event.PointerId == touch.PointerId; });
 }
 
-void Begin(const Touch& touch) {
+void BeginTouch(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
-  End({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
-  PressedPointer pointer{.Event = ToEvent(touch), .Start = touch.Position};
-  UpdateWidgetAtLastTap();  // another pointer may have changed the widget in this frame
+  EndTouch({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
+  PressedPointer pointer{.Event = ToPointerEvent(touch), .PressPosition = touch.Position};
+  UpdateWidgetAtLastTap();  // an earlier touch in this frame may have changed this widget
   if (IsAccidentalSecondTap(pointer.Event)) return;
-  pointer.Gestures = GesturesFor(pointer.Event.Hit.Target.Get());
-  pointer.PositionsAtStart[touch.PointerId] = touch.Position;
-  for (PressedPointer& other : State().Pointers) {
-    pointer.PositionsAtStart[other.Event.PointerId] = other.Event.Position;
-    other.PositionsAtStart[touch.PointerId] = touch.Position;
+  pointer.Gestures = GesturesReceivingTouchesOn(pointer.Event.Hit.HitObject.Get());
+  pointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
+  for (PressedPointer& otherPointer : CurrentTouchState().PressedPointers) {
+    pointer.PositionsWhenBothPressed[otherPointer.Event.PointerId] = otherPointer.Event.Position;
+    otherPointer.PositionsWhenBothPressed[touch.PointerId] = touch.Position;
   }
-  State().Pointers.push_back(pointer);
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
-  CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
+  CurrentTouchState().PressedPointers.push_back(pointer);
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
+  CallEachGesture(pointer.Gestures, [&](Gesture& gesture) { gesture.HandlePress(pointer.Event); });
 }
 
-// Only updates the trackers that a pointer is or was over, as there are thousands of others.
+// Updates only the trackers that have a pointer over them or had one in the last frame, as there are thousands of
+// others.
 void UpdateTrackers() {
   if (!PointerTracker::IsAnyEnabled()) return;
   std::vector<PointerEvent> pointers = PressedPointers();
-  const Vector2 centre = ScreenSize() / 2.0f;
-  pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
-  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().Trackers, {});
+  const Vector2 screenCentre = ScreenSize() / 2.0f;
+  pointers.push_back({CENTRE_POINTER, screenCentre, screenCentre, TopmostHit(screenCentre, false)});
+  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(CurrentTouchState().TrackersWithPointer, {});
   for (const PointerEvent& pointer : pointers)
-    for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
+    for (const SceneObject* object = pointer.Hit.HitObject.Get(); object; object = object->Parent())
       for (PointerTracker* tracker : object->GetAll<PointerTracker>())
         if (std::find(affectedTrackers.begin(), affectedTrackers.end(), tracker) == affectedTrackers.end())
           affectedTrackers.emplace_back(tracker);
   for (const auto& tracker : affectedTrackers) {
-    if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden it
-    std::vector<PointerEvent> pointersOver;
+    if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden its object
+    std::vector<PointerEvent> pointersOverObject;
     for (const PointerEvent& pointer : pointers)
-      if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
-        pointersOver.push_back(pointer);
+      if (const SceneObject* hitObject = pointer.Hit.HitObject.Get();
+          hitObject && hitObject->IsChildOf(tracker->Object()))
+        pointersOverObject.push_back(pointer);
     try {
-      tracker->Update(pointersOver);
+      tracker->Update(pointersOverObject);
     } catch (...) {
       WriteException(std::current_exception());
     }
-    if (tracker && tracker->IsOver()) State().Trackers.push_back(tracker);
+    if (tracker && tracker->HasPointerOver()) CurrentTouchState().TrackersWithPointer.push_back(tracker);
   }
 }
 
 }  // namespace
 
-void SetShownWidgets(ShownWidgets (*list)()) { State().ListShownWidgets = list; }
+void SetShownWidgetsFunction(ShownWidgets (*listShownWidgets)()) {
+  CurrentTouchState().ListShownWidgets = listShownWidgets;
+}
 
 void RegisterPointerSurface(Component& surface) {
-  std::erase_if(State().Surfaces, [&](const Ref<Component>& other) { return !other || other == &surface; });
-  State().Surfaces.emplace_back(&surface);
+  std::erase_if(CurrentTouchState().PointerSurfaces,
+                [&](const Ref<Component>& other) { return !other || other == &surface; });
+  CurrentTouchState().PointerSurfaces.emplace_back(&surface);
 }
 
 float PixelsPerMillimetre() {
@@ -322,47 +346,49 @@ std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases) {
 }
 
 void HandleTouches() {
-  const double now = CurrentClock().FrameSeconds();
-  double& longestFrame = State().LastTap.LongestFrameSeconds;
-  longestFrame = std::max(longestFrame, now - std::exchange(State().LastFrameSeconds, now));
+  const double now = CurrentClock().FrameStartedAt();
+  double& longestFrameSeconds = CurrentTouchState().LastTap.LongestFrameSeconds;
+  longestFrameSeconds = std::max(longestFrameSeconds, now - std::exchange(CurrentTouchState().LastFrameAt, now));
   UpdateWidgetAtLastTap();
   for (const Touch& touch : CurrentPhone().Touches->Touches()) {
     if (touch.Phase == TouchPhase::Began)
-      Begin(touch);
+      BeginTouch(touch);
     else if (touch.Phase == TouchPhase::Ended || touch.Phase == TouchPhase::Cancelled)
-      End(touch);
+      EndTouch(touch);
     else
-      for (PressedPointer& pointer : State().Pointers)
-        if (pointer.Event.PointerId == touch.PointerId) Move(pointer, touch);
+      for (PressedPointer& pointer : CurrentTouchState().PressedPointers)
+        if (pointer.Event.PointerId == touch.PointerId) MovePointer(pointer, touch);
   }
-  CallEach(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
+  CallEachGesture(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
   UpdateDragsWithOthers();
   UpdateTrackers();
-  State().FrameFinished.Invoke();
+  CurrentTouchState().FrameFinished.Invoke();
 }
 
-void ResetLastTap() { State().LastTap = {}; }
+void ResetLastTap() { CurrentTouchState().LastTap = {}; }
 
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds) {
-  State().LastTap = TapAt(centre, radius, seconds + DOUBLE_TAP_SECONDS);
-  State().LastTap.DidHideScene = true;
+  CurrentTouchState().LastTap = CreateTap(centre, radius, seconds + DOUBLE_TAP_SECONDS);
+  CurrentTouchState().LastTap.IgnoresSceneTaps = true;
 }
 
-void BlockOtherPointers(std::function<bool()> isOver) { State().IsBlockOver = std::move(isOver); }
+void BlockTapsUntil(std::function<bool()> isTapBlockOver) {
+  CurrentTouchState().IsTapBlockOver = std::move(isTapBlockOver);
+}
 
-bool IsHandlingPointer() { return State().IsCallingGestures; }
+bool IsHandlingTouches() { return CurrentTouchState().IsCallingGestures; }
 
-Event<>& TouchFrameFinished() { return State().FrameFinished; }
+Event<>& TouchFrameFinished() { return CurrentTouchState().FrameFinished; }
 
 std::vector<PointerEvent> PressedPointers() {
   std::vector<PointerEvent> pointers;
-  for (const PressedPointer& pointer : State().Pointers) pointers.push_back(pointer.Event);
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers) pointers.push_back(pointer.Event);
   return pointers;
 }
 
 std::vector<Ref<Gesture>> GesturesUnderPointers() {
   std::vector<Ref<Gesture>> gestures;
-  for (const PressedPointer& pointer : State().Pointers)
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers)
     for (const Ref<Gesture>& gesture : pointer.Gestures)
       if (std::find(gestures.begin(), gestures.end(), gesture) == gestures.end()) gestures.push_back(gesture);
   return gestures;
@@ -370,12 +396,12 @@ std::vector<Ref<Gesture>> GesturesUnderPointers() {
 
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture) {
   std::vector<Ref<Gesture>> otherGestures;
-  for (const PressedPointer& pointer : State().Pointers) {
-    const bool isShared =
+  for (const PressedPointer& pointer : CurrentTouchState().PressedPointers) {
+    const bool hasGesture =
         std::any_of(pointer.Gestures.begin(), pointer.Gestures.end(), [&](const auto& g) { return g == &gesture; });
-    if (!isShared) continue;
-    for (const Ref<Gesture>& other : pointer.Gestures)
-      if (!(other == &gesture)) otherGestures.push_back(other);
+    if (!hasGesture) continue;
+    for (const Ref<Gesture>& otherGesture : pointer.Gestures)
+      if (!(otherGesture == &gesture)) otherGestures.push_back(otherGesture);
   }
   return otherGestures;
 }

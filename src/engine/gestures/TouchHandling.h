@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// The engine calls this once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
+// The engine calls this function once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
 void HandleTouches();
 
-// Call it after a change of the phone in tests. Otherwise the last tap on the old phone may affect the next one.
+// Deletes the last tap, so that the next tap is not ignored. Tests call this function when they replace the phone.
 void ResetLastTap();
 
 // Raised once at the end of each frame's touch handling.
@@ -23,7 +23,7 @@ inline int PressedPointerCount() { return static_cast<int>(PressedPointers().siz
 
 // Returns the gestures of the objects that are pressed now, and of their ancestors.
 std::vector<Ref<Gesture>> GesturesUnderPointers();
-// Returns all other gestures that share a pointer with this one.
+// Returns all other gestures that share a pointer with this gesture.
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture);
 
 }  // namespace plom

@@ -11,11 +11,11 @@ namespace plom {
 
 class FakeTouches : public ITouches {
  public:
-  const std::vector<Touch>& Touches() const override { return Now; }
-  const std::vector<KeyInput>& Keys() const override { return Typed; }
+  const std::vector<Touch>& Touches() const override { return CurrentTouches; }
+  const std::vector<KeyInput>& Keys() const override { return TypedKeys; }
   float WheelSteps() const override { return 0; }
-  std::vector<Touch> Now;
-  std::vector<KeyInput> Typed;
+  std::vector<Touch> CurrentTouches;
+  std::vector<KeyInput> TypedKeys;
 };
 
 class TouchRig : public TestRig {
@@ -28,27 +28,28 @@ class TouchRig : public TestRig {
   }
 
   // Adds a touch to the next frame.
-  void Put(TouchPhase phase, const Vector2& position, int pointerId = 0) {
-    const Vector2 previous = phase == TouchPhase::Began ? position : _positions[pointerId];
-    _touches->Now.push_back({pointerId, phase, position, previous});
-    _positions[pointerId] = position;
+  void AddTouch(TouchPhase phase, const Vector2& position, int pointerId = 0) {
+    const Vector2 previousPosition = phase == TouchPhase::Began ? position : _touchPositions[pointerId];
+    _touches->CurrentTouches.push_back({pointerId, phase, position, previousPosition});
+    _touchPositions[pointerId] = position;
   }
-  void Frame() {
+  // Runs a frame with the added touches and keys.
+  void RunInputFrame() {
     RunFrames();
-    _touches->Now.clear();
-    _touches->Typed.clear();
+    _touches->CurrentTouches.clear();
+    _touches->TypedKeys.clear();
   }
-  void Press(const Vector2& position) { Put(TouchPhase::Began, position), Frame(); }
-  void MoveTo(const Vector2& position) { Put(TouchPhase::Moved, position), Frame(); }
-  void Lift(const Vector2& position) { Put(TouchPhase::Ended, position), Frame(); }
-  void Tap(const Vector2& position) { Press(position), Lift(position); }
-  void Type(KeyInput key) { _touches->Typed.push_back(std::move(key)); }
+  void Press(const Vector2& position) { AddTouch(TouchPhase::Began, position), RunInputFrame(); }
+  void MoveTo(const Vector2& position) { AddTouch(TouchPhase::Moved, position), RunInputFrame(); }
+  void Release(const Vector2& position) { AddTouch(TouchPhase::Ended, position), RunInputFrame(); }
+  void Tap(const Vector2& position) { Press(position), Release(position); }
+  void Type(KeyInput key) { _touches->TypedKeys.push_back(std::move(key)); }
 
   const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();
 
  private:
   std::shared_ptr<FakeTouches> _touches = std::make_shared<FakeTouches>();
-  std::map<int, Vector2> _positions;
+  std::map<int, Vector2> _touchPositions;
 };
 
 }  // namespace plom

@@ -4,33 +4,33 @@
 
 namespace plom {
 
-void TransformGesture::StorePositions() {
-  _previousPositions.clear();
-  for (const PointerEvent& pointer : Pointers()) _previousPositions.push_back(pointer.Position);
+void TransformGesture::StorePointerPositions() {
+  _previousPointerPositions.clear();
+  for (const PointerEvent& pointer : Pointers()) _previousPointerPositions.push_back(pointer.Position);
 }
 
-void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
+void TransformGesture::OnPressed(const PointerEvent&) { StorePointerPositions(); }
 
 // Computes the change from the previous to the current positions.
 void TransformGesture::ComputeDeltas() {
   const std::vector<PointerEvent>& pointers = Pointers();
-  const auto count = static_cast<float>(pointers.size());
+  const auto pointerCount = static_cast<float>(pointers.size());
   Vector2 previousCentre(0), centre(0);
   for (std::size_t i = 0; i < pointers.size(); ++i) {
-    previousCentre += _previousPositions[i] / count;
-    centre += pointers[i].Position / count;
+    previousCentre += _previousPointerPositions[i] / pointerCount;
+    centre += pointers[i].Position / pointerCount;
   }
-  float radians = 0, spreadBefore = 0, spreadNow = 0;
+  float rotationRadians = 0, previousSpread = 0, currentSpread = 0;
   for (std::size_t i = 0; i < pointers.size() && pointers.size() > 1; ++i) {
-    const Vector2 a = _previousPositions[i] - previousCentre, b = pointers[i].Position - centre;
-    radians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / count;
-    spreadBefore += glm::length(a);
-    spreadNow += glm::length(b);
+    const Vector2 a = _previousPointerPositions[i] - previousCentre, b = pointers[i].Position - centre;
+    rotationRadians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / pointerCount;
+    previousSpread += glm::length(a);
+    currentSpread += glm::length(b);
   }
-  const bool canScale = spreadBefore > 1 && spreadNow > 1;  // not if all pointers are at one point
-  DeltaPixels = Kinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
-  DeltaRotationDegrees = Kinds & TRANSFORM_ROTATION ? radians * 180 / std::numbers::pi_v<float> : 0;
-  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? spreadNow / spreadBefore : 1;
+  const bool canScale = previousSpread > 1 && currentSpread > 1;  // false if all pointers are at one point
+  DeltaPixels = AllowedKinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
+  DeltaRotationDegrees = AllowedKinds & TRANSFORM_ROTATION ? rotationRadians * 180 / std::numbers::pi_v<float> : 0;
+  DeltaScale = AllowedKinds & TRANSFORM_SCALING && canScale ? currentSpread / previousSpread : 1;
   PreviousCentrePixels = previousCentre;
   CentrePixels = centre;
   ActiveKinds = (DeltaPixels != Vector2(0) ? TRANSFORM_TRANSLATION : 0) |
@@ -39,16 +39,17 @@ void TransformGesture::ComputeDeltas() {
 
 bool TransformGesture::HasMovedFarEnough() const {
   constexpr float MINIMUM_DEGREES = 3, MINIMUM_SCALING = 0.03f;
-  return glm::length(DeltaPixels) >= MinimumMillimetres * PixelsPerMillimetre() ||
+  return glm::length(DeltaPixels) >= MinimumMoveMillimetres * PixelsPerMillimetre() ||
          std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES || std::abs(DeltaScale - 1) >= MINIMUM_SCALING;
 }
 
 void TransformGesture::OnMoved() {
-  const auto count = static_cast<int>(Pointers().size());
-  if (count < MinimumPointers || (MaximumPointers > 0 && count > MaximumPointers)) return StorePositions();
+  const auto pointerCount = static_cast<int>(Pointers().size());
+  if (pointerCount < MinimumPointers || (MaximumPointers > 0 && pointerCount > MaximumPointers))
+    return StorePointerPositions();
   ComputeDeltas();
   if (State() == GestureState::Possible && ActiveKinds != 0 && !(HasMovedFarEnough() && MayBegin())) return;
-  StorePositions();
+  StorePointerPositions();
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {
     SetState(GestureState::Began);
@@ -61,24 +62,25 @@ void TransformGesture::OnMoved() {
 }
 
 void TransformGesture::OnReleased(const PointerEvent&) {
-  StorePositions();
+  StorePointerPositions();
   if (!Pointers().empty() || !IsRecognised()) return;
   SetState(GestureState::Ended);
   TransformCompleted.Invoke();
 }
 
-// Raises TransformCompleted, unless the gesture is cancelled between Began and Changed: OnMoved handles that case.
+// Raises TransformCompleted if the gesture was in the state Changed. If a listener of TransformStarted cancels the
+// gesture, this function does nothing: OnMoved raises TransformCompleted after the listeners have returned.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }
 
 void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& transform = static_cast<TransformGesture&>(copy);
-  transform.Kinds = Kinds;
-  transform.MinimumPointers = MinimumPointers;
-  transform.MaximumPointers = MaximumPointers;
-  transform.MinimumMillimetres = MinimumMillimetres;
+  auto& gestureCopy = static_cast<TransformGesture&>(copy);
+  gestureCopy.AllowedKinds = AllowedKinds;
+  gestureCopy.MinimumPointers = MinimumPointers;
+  gestureCopy.MaximumPointers = MaximumPointers;
+  gestureCopy.MinimumMoveMillimetres = MinimumMoveMillimetres;
 }
 
 }  // namespace plom

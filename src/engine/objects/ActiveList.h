@@ -12,35 +12,36 @@ class ActiveList {
  public:
   // Returns all active and enabled components of this type, in the order in which they were enabled.
   static const std::vector<T*>& All() {
-    if (!Removals().empty()) ApplyRemovals();
+    if (!PendingRemovalCounts().empty()) ApplyRemovals();
     return Items();
   }
-  static void Enter(T* item) { Items().push_back(item); }
-  static void Leave(T* item) {
-    ++Removals()[item];
-    if (2 * Removals().size() > Items().size()) ApplyRemovals();
+  static void Add(T* item) { Items().push_back(item); }
+  static void Remove(T* item) {
+    ++PendingRemovalCounts()[item];
+    if (2 * PendingRemovalCounts().size() > Items().size()) ApplyRemovals();
   }
 
  private:
-  // Removes many items together, as thousands may be disabled in one frame. An item that has been enabled again has two
-  // entries: the older one is removed.
+  // Erases all items for which Remove() was called. Thousands may be disabled in one frame, and erasing them together
+  // is much faster. An item that was added again after its removal keeps its newest entry.
   static void ApplyRemovals() {
     std::erase_if(Items(), [](T* item) {
-      const auto removals = Removals().find(item);
-      if (removals == Removals().end() || removals->second == 0) return false;
-      --removals->second;
+      const auto pendingRemovalCount = PendingRemovalCounts().find(item);
+      if (pendingRemovalCount == PendingRemovalCounts().end() || pendingRemovalCount->second == 0) return false;
+      --pendingRemovalCount->second;
       return true;
     });
-    Removals().clear();
+    PendingRemovalCounts().clear();
   }
 
   static std::vector<T*>& Items() {
     static std::vector<T*> items;
     return items;
   }
-  static std::unordered_map<T*, int>& Removals() {  // number of entries of each item that are still to be removed
-    static std::unordered_map<T*, int> removals;
-    return removals;
+  // Returns for each item how many of its entries must still be erased.
+  static std::unordered_map<T*, int>& PendingRemovalCounts() {
+    static std::unordered_map<T*, int> pendingRemovalCounts;
+    return pendingRemovalCounts;
   }
 };
 

@@ -6,15 +6,17 @@
 namespace plom {
 namespace {
 
-template <class Key>
-auto ValueAt(const std::vector<Key>& keys, double seconds) {
-  const auto nextKey = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
-  if (nextKey == keys.end()) return keys.back().Value;
-  if (nextKey == keys.begin()) return nextKey->Value;
-  const auto previous = std::prev(nextKey);
-  const auto progress = static_cast<float>((seconds - previous->Seconds) / (nextKey->Seconds - previous->Seconds));
-  const float eased = progress * progress * (3 - 2 * progress);
-  return previous->Value + (nextKey->Value - previous->Value) * eased;
+template <class AnyKeyframe>
+auto ValueAt(const std::vector<AnyKeyframe>& keyframes, double seconds) {
+  const auto nextKeyframe = std::find_if(keyframes.begin(), keyframes.end(),
+                                         [&](const AnyKeyframe& keyframe) { return keyframe.SecondsInClip > seconds; });
+  if (nextKeyframe == keyframes.end()) return keyframes.back().Value;
+  if (nextKeyframe == keyframes.begin()) return nextKeyframe->Value;
+  const auto previousKeyframe = std::prev(nextKeyframe);
+  const auto progress = static_cast<float>((seconds - previousKeyframe->SecondsInClip) /
+                                           (nextKeyframe->SecondsInClip - previousKeyframe->SecondsInClip));
+  const float easedProgress = progress * progress * (3 - 2 * progress);
+  return previousKeyframe->Value + (nextKeyframe->Value - previousKeyframe->Value) * easedProgress;
 }
 
 void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& value) {
@@ -28,12 +30,12 @@ void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& va
 }  // namespace
 
 double AnimationClip::Length() const {
-  double length = Events.empty() ? 0 : Events.back().Seconds;
+  double clipSeconds = Events.empty() ? 0 : Events.back().SecondsInClip;
   for (const AnimationTrack& track : Tracks)
-    if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
-  for (const PlacementTrack& track : Placements)
-    if (!track.Keys.empty()) length = std::max(length, track.Keys.back().Seconds);
-  return length;
+    if (!track.Keyframes.empty()) clipSeconds = std::max(clipSeconds, track.Keyframes.back().SecondsInClip);
+  for (const PlacementTrack& track : PlacementTracks)
+    if (!track.Keyframes.empty()) clipSeconds = std::max(clipSeconds, track.Keyframes.back().SecondsInClip);
+  return clipSeconds;
 }
 
 void Animator::AddClip(AnimationClip clip) {
@@ -42,14 +44,14 @@ void Animator::AddClip(AnimationClip clip) {
 }
 
 void Animator::Play(std::string_view name) {
-  const auto clip =
+  const auto foundClip =
       std::find_if(_clips.begin(), _clips.end(), [&](const auto& existing) { return existing->Name == name; });
-  if (clip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
-  const auto playing = _playingClip = *clip;
-  _clipSeconds = 0;
+  if (foundClip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
+  const auto playingClip = _playingClip = *foundClip;
+  _secondsInClip = 0;
   _nextEventIndex = 0;
-  ++_playCount;
-  Apply(*playing, 0);
+  ++_playCallCount;
+  ApplyClip(*playingClip, 0);
 }
 
 void Animator::Stop() { _playingClip = nullptr; }
@@ -57,28 +59,28 @@ void Animator::Stop() { _playingClip = nullptr; }
 void Animator::OnEveryFrame() {
   const auto clip = _playingClip;
   if (!clip) return;
-  const int playCount = _playCount;
-  const auto isStillPlaying = [&] { return _playingClip == clip && _playCount == playCount; };
-  _clipSeconds += CurrentClock().FrameDelta();
-  Apply(*clip, _clipSeconds);
+  const int playCallCount = _playCallCount;
+  const auto isStillPlaying = [&] { return _playingClip == clip && _playCallCount == playCallCount; };
+  _secondsInClip += CurrentClock().FrameDelta();
+  ApplyClip(*clip, _secondsInClip);
   while (isStillPlaying() && _nextEventIndex < clip->Events.size() &&
-         clip->Events[_nextEventIndex].Seconds <= _clipSeconds)
+         clip->Events[_nextEventIndex].SecondsInClip <= _secondsInClip)
     clip->Events[_nextEventIndex++].Callback();
-  const double length = clip->Length();
-  if (!isStillPlaying() || _clipSeconds < length) return;
+  const double clipSeconds = clip->Length();
+  if (!isStillPlaying() || _secondsInClip < clipSeconds) return;
   if (clip->Loop) {
-    _clipSeconds = length > 0 ? std::fmod(_clipSeconds, length) : 0;
+    _secondsInClip = clipSeconds > 0 ? std::fmod(_secondsInClip, clipSeconds) : 0;
     _nextEventIndex = 0;
   } else {
     _playingClip = nullptr;
   }
 }
 
-void Animator::Apply(const AnimationClip& clip, double seconds) const {
+void Animator::ApplyClip(const AnimationClip& clip, double seconds) const {
   for (const AnimationTrack& track : clip.Tracks)
-    if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
-  for (const PlacementTrack& track : clip.Placements)
-    if (!track.Keys.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keys, seconds));
+    if (!track.Keyframes.empty()) track.SetValue(ValueAt(track.Keyframes, seconds));
+  for (const PlacementTrack& track : clip.PlacementTracks)
+    if (!track.Keyframes.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keyframes, seconds));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Animation clips: values that change over time. They are played by name.
+// Animation clips change values and the placement of an object over time. An Animator plays them by name.
 #pragma once
 
 #include <functional>
@@ -12,18 +12,18 @@
 namespace plom {
 
 struct Keyframe {
-  double Seconds;
+  double SecondsInClip;  // since the start of the clip
   float Value;
 };
 
 // One value that changes smoothly from keyframe to keyframe.
 struct AnimationTrack {
-  std::function<void(float)> Set;
-  std::vector<Keyframe> Keys;  // sorted by time
+  std::function<void(float)> SetValue;
+  std::vector<Keyframe> Keyframes;  // sorted by time
 };
 
 struct PlacementKeyframe {
-  double Seconds;
+  double SecondsInClip;
   Vector3 Value;
 };
 
@@ -32,11 +32,11 @@ enum class PlacementPart { Position, Rotation, Scale };  // relative to the pare
 // Moves, rotates or scales the Animator's object.
 struct PlacementTrack {
   PlacementPart Part;
-  std::vector<PlacementKeyframe> Keys;  // sorted by time
+  std::vector<PlacementKeyframe> Keyframes;  // sorted by time
 };
 
 struct AnimationEvent {
-  double Seconds;
+  double SecondsInClip;
   std::function<void()> Callback;
 };
 
@@ -44,8 +44,8 @@ struct AnimationClip {
   std::string Name;
   std::vector<AnimationTrack> Tracks;
   std::vector<AnimationEvent> Events;  // sorted by time
-  bool Loop = false;
-  std::vector<PlacementTrack> Placements;
+  bool Loop = false;                   // if true, the clip restarts at its end
+  std::vector<PlacementTrack> PlacementTracks;
 
   double Length() const;  // seconds
 };
@@ -54,7 +54,8 @@ class Animator : public Component {
  public:
   // Replaces a clip with the same name.
   void AddClip(AnimationClip clip);
-  // Starts a clip. A running clip stops without its remaining events. Throws std::invalid_argument for an unknown name.
+  // Starts a clip. If a clip is already playing, its remaining events are not raised. Throws std::invalid_argument if
+  // no clip has this name.
   void Play(std::string_view name);
   void Stop();
   bool IsPlaying() const { return static_cast<bool>(_playingClip); }
@@ -63,13 +64,13 @@ class Animator : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Apply(const AnimationClip& clip, double seconds) const;
+  void ApplyClip(const AnimationClip& clip, double seconds) const;
 
   std::vector<std::shared_ptr<AnimationClip>> _clips;
-  std::shared_ptr<AnimationClip> _playingClip;  // shared, as an event may replace the clip while it runs
-  double _clipSeconds = 0;
+  std::shared_ptr<AnimationClip> _playingClip;  // shared, because an event may replace the clip while it is playing
+  double _secondsInClip = 0;
   std::size_t _nextEventIndex = 0;
-  int _playCount = 0;  // shows whether an event has restarted the same clip
+  int _playCallCount = 0;  // number of Play() calls, to detect that an event has restarted the same clip
 };
 
 }  // namespace plom

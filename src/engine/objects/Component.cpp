@@ -12,7 +12,7 @@ void Component::SetEnabled(bool enabled) {
   if (_isEnabled == enabled) return;
   _isEnabled = enabled;
   if (!_object) return;
-  _object->SubtreeChanged();
+  _object->MarkSubtreeChanged();
   if (!_object->IsActive()) return;
   if (enabled)
     World::Current().Activate(this);
@@ -22,8 +22,8 @@ void Component::SetEnabled(bool enabled) {
 
 bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
 
-void Component::BoundsChanged() const {
-  if (_object) _object->BoundsChanged();
+void Component::NotifyBoundsChanged() const {
+  if (_object) _object->NotifyBoundsChanged();
 }
 
 Component::RoutinesAndTimers& Component::GetRoutinesAndTimers() {
@@ -33,12 +33,12 @@ Component::RoutinesAndTimers& Component::GetRoutinesAndTimers() {
 
 RoutineHandle Component::StartRoutine(Routine routine) {
   auto& routines = GetRoutinesAndTimers().Routines;
-  if (routines.size() == routines.capacity()) {  // removes finished routines, but not in each call
+  if (routines.size() == routines.capacity()) {  // removes finished routines only when the list is full
     std::erase_if(routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
     routines.reserve(2 * routines.size() + 4);
   }
-  const bool canContinue = _object && _object->IsActive() && !_isDestroyed;
-  return World::Current().Routines.Start(std::move(routine), _isDestroyed, canContinue ? &routines : nullptr);
+  const bool canRoutineContinue = _object && _object->IsActive() && !_isDestroyed;
+  return World::Current().Scheduler.Start(std::move(routine), _isDestroyed, canRoutineContinue ? &routines : nullptr);
 }
 
 void Component::StopAllRoutines() {
@@ -50,8 +50,8 @@ void Component::StartTimer(std::string name, double firstDelaySeconds, double pe
                            std::function<void()> callback) {
   CancelTimer(name);
   if (_isDestroyed) return;
-  const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
-  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
+  const double dueAt = CurrentClock().FrameStartedAt() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
+  auto timer = std::make_shared<Timer>(Timer{this, std::move(name), dueAt, periodSeconds, std::move(callback)});
   GetRoutinesAndTimers().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));
 }
@@ -63,10 +63,10 @@ void Component::StartTimer(std::string name, double delaySeconds, std::function<
 void Component::CancelTimer(std::string_view name) {
   if (!_routinesAndTimers) return;
   auto& timers = _routinesAndTimers->Timers;
-  const auto found = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
-  if (found == timers.end()) return;
-  const auto timer = std::move(*found);
-  timers.erase(found);
+  const auto foundTimer = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
+  if (foundTimer == timers.end()) return;
+  const auto timer = std::move(*foundTimer);
+  timers.erase(foundTimer);
   timer->Cancel();
 }
 

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-Engine* current = nullptr;
+Engine* currentEngine = nullptr;
 
 void CallHandler(const std::function<void()>& handler) {
   if (!handler) return;
@@ -23,19 +23,19 @@ void CallHandler(const std::function<void()>& handler) {
 }  // namespace
 
 Engine::Engine() : _foregroundSince(CurrentClock().MonotonicSeconds()), _world(std::make_unique<World>()) {
-  current = this;
+  currentEngine = this;
   RegisterMainThread();
 }
 
 Engine::~Engine() {
   _world.reset();
-  StopThreadPool();  // before static data is destroyed, which running jobs may read
-  current = nullptr;
+  StopThreadPool();  // running jobs may read static data, which is destroyed after the engine
+  currentEngine = nullptr;
 }
 
 Engine& Engine::Current() {
-  if (!current) throw std::logic_error("There is no engine.");
-  return *current;
+  if (!currentEngine) throw std::logic_error("There is no engine.");
+  return *currentEngine;
 }
 
 void Engine::RunFrame() {
@@ -43,16 +43,16 @@ void Engine::RunFrame() {
   clock.BeginFrame();
   CallHandler(_handlers.ReadPhone);
   RunPostedActions();
-  _world->Routines.RunDue(clock.FrameSeconds());
+  _world->Scheduler.ResumeDueRoutines(clock.FrameStartedAt());
   CallHandler(_handlers.HandleInput);
   _world->RunFirstFrameHooks();
   _world->RunEveryFrameHooks();
-  _world->RunTimers(clock.FrameSeconds());
+  _world->RunTimers(clock.FrameStartedAt());
   _world->RunFirstFrameHooks();
   _world->RunEndOfFrameHooks();
-  _world->DestroyPending();
+  _world->RunPendingDestructions();
   CallHandler(_handlers.LayOutAndDraw);
-  _world->Routines.RunEndOfFrame();
+  _world->Scheduler.ResumeAtEndOfFrame();
 }
 
 void Engine::NotifyPause(bool isPaused) {

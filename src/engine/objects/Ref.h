@@ -18,12 +18,12 @@ class Referable {
   virtual ~Referable();
 
   // Makes all handles to this object empty. The object itself may exist until the end of the frame.
-  void EndReferences();
+  void InvalidateReferences();
 
  private:
   template <class T>
   friend class Ref;
-  static bool IsCurrent(std::uint32_t slot, std::uint32_t generation);
+  static bool IsGenerationCurrent(std::uint32_t slotIndex, std::uint32_t generation);
 
   std::uint32_t _slotIndex;
   std::uint32_t _generation;
@@ -49,7 +49,7 @@ class Ref {
     else
       referable = dynamic_cast<const Referable*>(target);
     if (!referable) throw std::logic_error("Only scene objects and components can be referred to.");
-    if (!Referable::IsCurrent(referable->_slotIndex, referable->_generation)) return;
+    if (!Referable::IsGenerationCurrent(referable->_slotIndex, referable->_generation)) return;
     _target = target;
     _slotIndex = referable->_slotIndex;
     _generation = referable->_generation;
@@ -59,7 +59,7 @@ class Ref {
       : _target(other._target), _slotIndex(other._slotIndex), _generation(other._generation) {}
 
   // Returns the target, or null. Do not store this pointer: the target may be destroyed.
-  T* Get() const { return _target && Referable::IsCurrent(_slotIndex, _generation) ? _target : nullptr; }
+  T* Get() const { return _target && Referable::IsGenerationCurrent(_slotIndex, _generation) ? _target : nullptr; }
 
   T* operator->() const { return &**this; }
   T& operator*() const {

@@ -2,28 +2,29 @@
 
 namespace plom {
 
-bool Routine::Step(std::exception_ptr failure) {
+bool Routine::Step(std::exception_ptr exceptionToThrow) {
   if (HasEnded()) return false;
-  const auto state = _state;  // keeps the coroutine alive: the step may destroy the last other copy
-  auto& promise = state->Promise;
-  promise.Incoming = std::move(failure);
-  state->Coroutine.resume();
-  if (promise.Failure) std::rethrow_exception(std::exchange(promise.Failure, nullptr));
-  return !state->Coroutine.done();
+  const auto sharedState = _state;  // keeps the coroutine alive: the step may destroy all other copies of this routine
+  auto& promise = sharedState->Promise;
+  promise.ExceptionToThrow = std::move(exceptionToThrow);
+  sharedState->Coroutine.resume();
+  if (promise.ThrownException) std::rethrow_exception(std::exchange(promise.ThrownException, nullptr));
+  return !sharedState->Coroutine.done();
 }
 
 bool Routine::HasEnded() const { return !_state || !_state->Coroutine || _state->Coroutine.done(); }
 
-const std::any& Routine::Current() const {
-  static const std::any EMPTY;
-  return _state ? _state->Current : EMPTY;
+const std::any& Routine::LastValue() const {
+  static const std::any EMPTY_VALUE;
+  return _state ? _state->LastValue : EMPTY_VALUE;
 }
 
-// Also releases the routine that the coroutine yielded last. Otherwise, long chains would be freed by recursion.
+// If the last yielded value is a routine, releases this value, too. Otherwise, a long chain of routines would be
+// freed by recursion, which would overflow the thread's stack.
 void Routine::FreeCoroutine() {
   _state->IsStarted = false;
-  _state->FreeFrame();
-  if (std::any_cast<Routine>(&_state->Current)) _state->Current = Routine();
+  _state->DestroyCoroutineFrame();
+  if (std::any_cast<Routine>(&_state->LastValue)) _state->LastValue = Routine();
 }
 
 }  // namespace plom

@@ -8,207 +8,212 @@
 namespace plom {
 namespace {
 
-constexpr int MAX_RESUMPTIONS = 1000;  // how often one routine may resume in a frame
+constexpr int MAX_RESUMPTIONS_PER_FRAME = 1000;  // for each started routine
 
 bool StartedBefore(const std::shared_ptr<StartedRoutine>& a, const std::shared_ptr<StartedRoutine>& b) {
-  return a->StartOrder < b->StartOrder;
+  return a->StartNumber < b->StartNumber;
 }
 
-// Checks the order first, as the routines are nearly always sorted already.
-void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
+// Sorts the routines only if necessary, because they are nearly always in order already.
+void SortByStartOrder(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
   if (!std::is_sorted(routines.begin(), routines.end(), StartedBefore))
     std::sort(routines.begin(), routines.end(), StartedBefore);
 }
 
-// True if the routine's wait is over. If the wait's condition throws, the exception is thrown inside the routine.
-bool CanContinue(StartedRoutine& started) {
-  if (started.CannotResume()) return false;
-  if (!started.WaitCondition) return true;
+// True if the routine can resume: it has not been stopped, and its wait is over. If its wait condition throws, the
+// exception will be thrown inside the routine.
+bool CanResumeNow(StartedRoutine& startedRoutine) {
+  if (startedRoutine.CannotResume()) return false;
+  if (!startedRoutine.WaitCondition) return true;
   try {
-    if (!started.WaitCondition()) return false;
+    if (!startedRoutine.WaitCondition()) return false;
   } catch (...) {
-    started.Failure = std::current_exception();
+    startedRoutine.PendingException = std::current_exception();
   }
-  started.WaitCondition = nullptr;
-  return !started.IsStopped;
+  startedRoutine.WaitCondition = nullptr;
+  return !startedRoutine.IsStopped;
 }
 
 }  // namespace
 
 RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerDestroyed,
-                                      std::vector<RoutineHandle>* owned) {
+                                      std::vector<RoutineHandle>* ownedHandles) {
   RoutineHandle handle;
   if (!routine) return handle;
   if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
-  const auto started = std::make_shared<StartedRoutine>();
-  started->StartOrder = _nextStartOrder++;
-  started->IsOwnerDestroyed = &isOwnerDestroyed;
-  Push(*started, std::move(routine));
-  handle._startedRoutine = started;
-  if (owned)
-    owned->push_back(handle);
+  const auto startedRoutine = std::make_shared<StartedRoutine>();
+  startedRoutine->StartNumber = _nextStartNumber++;
+  startedRoutine->IsOwnerDestroyed = &isOwnerDestroyed;
+  PushRoutine(*startedRoutine, std::move(routine));
+  handle._startedRoutine = startedRoutine;
+  if (ownedHandles)
+    ownedHandles->push_back(handle);
   else
-    started->IsStopped = true;
-  Run(started);
+    startedRoutine->IsStopped = true;
+  RunWithWaitingRoutines(startedRoutine);
   return handle;
 }
 
-void RoutineScheduler::Stop(StartedRoutine& started) {
-  started.IsStopped = true;
-  if (!started.IsRunning) Free(started);
+void RoutineScheduler::Stop(StartedRoutine& startedRoutine) {
+  startedRoutine.IsStopped = true;
+  if (!startedRoutine.IsStepRunning) FreeStoppedRoutine(startedRoutine);
 }
 
-void RoutineScheduler::Push(StartedRoutine& started, Routine routine) {
+void RoutineScheduler::PushRoutine(StartedRoutine& startedRoutine, Routine routine) {
   routine._state->IsStarted = true;
-  started.Stack.push_back(std::move(routine));
+  startedRoutine.RoutineStack.push_back(std::move(routine));
 }
 
-// Removes the topmost routine, which has finished, and returns the other started routines that wait for it.
-std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Pop(StartedRoutine& started) {
-  Routine innermost = std::move(started.Stack.back());
-  started.Stack.pop_back();
-  innermost.FreeCoroutine();
-  auto waiting = std::exchange(innermost._state->Waiting, {});
-  std::erase_if(waiting, [](const StartedPtr& other) { return other->IsStopped; });
-  return waiting;
+// Removes the topmost routine from the stack and frees its coroutine. Returns the other started routines that have
+// waited for its end.
+std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::PopRoutine(StartedRoutine& startedRoutine) {
+  Routine topRoutine = std::move(startedRoutine.RoutineStack.back());
+  startedRoutine.RoutineStack.pop_back();
+  topRoutine.FreeCoroutine();
+  auto waitingRoutines = std::exchange(topRoutine._state->WaitingRoutines, {});
+  std::erase_if(waitingRoutines, [](const StartedPtr& other) { return other->IsStopped; });
+  return waitingRoutines;
 }
 
-// Frees a stopped routine: its stack from the top down, then the routines that wait for it. Uses a loop, because
-// recursion would overflow the thread's stack for long chains.
-void RoutineScheduler::Free(StartedRoutine& started) {
-  std::vector<StartedPtr> freedRoutines;
-  const auto freeStack = [&](StartedRoutine& stopped) {
-    while (!stopped.Stack.empty()) {
-      const auto waiting = Pop(stopped);
-      freedRoutines.insert(freedRoutines.end(), waiting.begin(), waiting.end());
+// Frees the stack of a stopped routine from the top down, then stops and frees the routines that wait for it. Uses a
+// loop, because recursion would overflow the thread's stack for long chains.
+void RoutineScheduler::FreeStoppedRoutine(StartedRoutine& startedRoutine) {
+  std::vector<StartedPtr> routinesToFree;
+  const auto freeStack = [&](StartedRoutine& stoppedRoutine) {
+    while (!stoppedRoutine.RoutineStack.empty()) {
+      const auto waitingRoutines = PopRoutine(stoppedRoutine);
+      routinesToFree.insert(routinesToFree.end(), waitingRoutines.begin(), waitingRoutines.end());
     }
   };
-  freeStack(started);
-  for (std::size_t i = 0; i < freedRoutines.size(); ++i) {
-    const StartedPtr next = freedRoutines[i];
-    next->IsStopped = true;
-    if (!next->IsRunning) freeStack(*next);
+  freeStack(startedRoutine);
+  for (std::size_t i = 0; i < routinesToFree.size(); ++i) {
+    const StartedPtr routineToFree = routinesToFree[i];
+    routineToFree->IsStopped = true;
+    if (!routineToFree->IsStepRunning) freeStack(*routineToFree);
   }
 }
 
-bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& started) const {
-  if (started.ResumptionsFrame != _frameNumber) {
-    started.ResumptionsFrame = _frameNumber;
-    started.Resumptions = 0;
+bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& startedRoutine) const {
+  if (startedRoutine.LastResumedFrame != _frameNumber) {
+    startedRoutine.LastResumedFrame = _frameNumber;
+    startedRoutine.ResumptionCount = 0;
   }
-  return ++started.Resumptions > MAX_RESUMPTIONS;
+  return ++startedRoutine.ResumptionCount > MAX_RESUMPTIONS_PER_FRAME;
 }
 
-void RoutineScheduler::Run(const StartedPtr& started) {
-  std::vector<StartedPtr> resumedRoutines = Advance(started);
-  for (std::size_t i = 0; i < resumedRoutines.size(); ++i) {
-    const StartedPtr next = resumedRoutines[i];
-    if (next->CannotResume()) continue;
-    const auto others = Advance(next);
-    resumedRoutines.insert(resumedRoutines.end(), others.begin(), others.end());
+void RoutineScheduler::RunWithWaitingRoutines(const StartedPtr& startedRoutine) {
+  std::vector<StartedPtr> resumableRoutines = RunUntilWaitOrEnd(startedRoutine);
+  for (std::size_t i = 0; i < resumableRoutines.size(); ++i) {
+    const StartedPtr resumableRoutine = resumableRoutines[i];
+    if (resumableRoutine->CannotResume()) continue;
+    const auto furtherRoutines = RunUntilWaitOrEnd(resumableRoutine);
+    resumableRoutines.insert(resumableRoutines.end(), furtherRoutines.begin(), furtherRoutines.end());
   }
 }
 
-std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const StartedPtr& started) {
-  std::vector<StartedPtr> resumedRoutines;
-  started->IsRunning = true;
-  while (!started->Stack.empty()) {
-    if (ExceedsResumptionLimit(*started)) {
+std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::RunUntilWaitOrEnd(const StartedPtr& startedRoutine) {
+  std::vector<StartedPtr> resumableRoutines;
+  startedRoutine->IsStepRunning = true;
+  while (!startedRoutine->RoutineStack.empty()) {
+    if (ExceedsResumptionLimit(*startedRoutine)) {
       WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it continues in the next.");
-      _waitingForNextFrame.push_back(started);
+      _nextFrameRoutines.push_back(startedRoutine);
       break;
     }
-    Routine routine = started->Stack.back();
+    Routine topRoutine = startedRoutine->RoutineStack.back();
     bool hasYielded = false;
     try {
-      hasYielded = routine.Step(std::exchange(started->Failure, nullptr));
+      hasYielded = topRoutine.Step(std::exchange(startedRoutine->PendingException, nullptr));
     } catch (...) {
-      started->Failure = std::current_exception();
+      startedRoutine->PendingException = std::current_exception();
     }
-    if (started->IsStopped) break;
+    if (startedRoutine->IsStopped) break;
     if (!hasYielded) {
-      const auto waiting = Pop(*started);
-      for (const StartedPtr& other : waiting) other->Failure = started->Failure;
-      resumedRoutines.insert(resumedRoutines.end(), waiting.begin(), waiting.end());
-      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // passed on to the waiting routines
-    } else if (const auto* nested = std::any_cast<Routine>(&routine.Current()); !nested) {
-      Schedule(started, routine.Current());
+      const auto waitingRoutines = PopRoutine(*startedRoutine);
+      for (const StartedPtr& waitingRoutine : waitingRoutines)
+        waitingRoutine->PendingException = startedRoutine->PendingException;
+      resumableRoutines.insert(resumableRoutines.end(), waitingRoutines.begin(), waitingRoutines.end());
+      if (startedRoutine->RoutineStack.empty() && !waitingRoutines.empty())
+        startedRoutine->PendingException = nullptr;  // not logged here, because the waiting routines receive it
+    } else if (const auto* nestedRoutine = std::any_cast<Routine>(&topRoutine.LastValue()); !nestedRoutine) {
+      ScheduleResumption(startedRoutine, topRoutine.LastValue());
       break;
-    } else if (!nested->HasEnded()) {
-      if (nested->_state->IsStarted) {
-        nested->_state->Waiting.push_back(started);
+    } else if (!nestedRoutine->HasEnded()) {
+      if (nestedRoutine->_state->IsStarted) {
+        nestedRoutine->_state->WaitingRoutines.push_back(startedRoutine);
         break;
       }
-      Push(*started, *nested);
+      PushRoutine(*startedRoutine, *nestedRoutine);
     }
-    started->IsStopped = *started->IsOwnerDestroyed;  // the step may have destroyed its owner
-    if (started->IsStopped) break;
+    // Stops the routine if the step has destroyed the component that owns it.
+    startedRoutine->IsStopped = *startedRoutine->IsOwnerDestroyed;
+    if (startedRoutine->IsStopped) break;
   }
-  started->IsRunning = false;
-  if (started->Failure && (started->Stack.empty() || started->IsStopped))
-    WriteException(std::exchange(started->Failure, nullptr));
-  if (started->IsStopped) Free(*started);
-  return resumedRoutines;
+  startedRoutine->IsStepRunning = false;
+  if (startedRoutine->PendingException && (startedRoutine->RoutineStack.empty() || startedRoutine->IsStopped))
+    WriteException(std::exchange(startedRoutine->PendingException, nullptr));
+  if (startedRoutine->IsStopped) FreeStoppedRoutine(*startedRoutine);
+  return resumableRoutines;
 }
 
-void RoutineScheduler::Schedule(const StartedPtr& started, const std::any& yielded) {
-  if (const auto* seconds = std::any_cast<Seconds>(&yielded)) {
-    // A delay of NaN counts as 0: it would break the order of the queue.
-    _delayedRoutines.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), started});
-  } else if (std::any_cast<EndOfFrame>(&yielded)) {
-    _waitingForEndOfFrame.push_back(started);
-  } else if (const auto* until = std::any_cast<Until>(&yielded)) {
-    started->WaitCondition = until->Condition;
-    _polledRoutines.push_back(started);
-  } else if (const auto* operation = std::any_cast<Operation>(&yielded); operation && *operation) {
-    started->WaitCondition = [pending = *operation] { return pending->IsDone(); };
-    _polledRoutines.push_back(started);
+void RoutineScheduler::ScheduleResumption(const StartedPtr& startedRoutine, const std::any& yieldedValue) {
+  if (const auto* delay = std::any_cast<Seconds>(&yieldedValue)) {
+    // NaN would break the order of the queue, so a delay of NaN counts as 0.
+    _delayedRoutines.push({CurrentClock().FrameStartedAt() + std::max(0.0, delay->Value), startedRoutine});
+  } else if (std::any_cast<EndOfFrame>(&yieldedValue)) {
+    _endOfFrameRoutines.push_back(startedRoutine);
+  } else if (const auto* until = std::any_cast<Until>(&yieldedValue)) {
+    startedRoutine->WaitCondition = until->Condition;
+    _polledRoutines.push_back(startedRoutine);
+  } else if (const auto* operation = std::any_cast<Operation>(&yieldedValue); operation && *operation) {
+    startedRoutine->WaitCondition = [pending = *operation] { return pending->IsDone(); };
+    _polledRoutines.push_back(startedRoutine);
   } else {
-    _waitingForNextFrame.push_back(started);
+    _nextFrameRoutines.push_back(startedRoutine);
   }
 }
 
-void RoutineScheduler::RunDue(double nowSeconds) {
+void RoutineScheduler::ResumeDueRoutines(double nowSeconds) {
   ++_frameNumber;
-  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForNextFrame, {});
-  while (!_delayedRoutines.empty() && _delayedRoutines.top().Due <= nowSeconds) {
-    dueRoutines.push_back(_delayedRoutines.top().Waiting);
+  std::vector<StartedPtr> dueRoutines = std::exchange(_nextFrameRoutines, {});
+  while (!_delayedRoutines.empty() && _delayedRoutines.top().DueAt <= nowSeconds) {
+    dueRoutines.push_back(_delayedRoutines.top().WaitingRoutine);
     _delayedRoutines.pop();
   }
   std::vector<StartedPtr> polledRoutines = std::exchange(_polledRoutines, {});
-  SortByStart(dueRoutines);
-  SortByStart(polledRoutines);
-  std::vector<StartedPtr> all;
-  all.reserve(dueRoutines.size() + polledRoutines.size());
+  SortByStartOrder(dueRoutines);
+  SortByStartOrder(polledRoutines);
+  std::vector<StartedPtr> candidateRoutines;
+  candidateRoutines.reserve(dueRoutines.size() + polledRoutines.size());
   std::merge(dueRoutines.begin(), dueRoutines.end(), polledRoutines.begin(), polledRoutines.end(),
-             std::back_inserter(all), StartedBefore);
-  for (const StartedPtr& started : all) {
-    if (CanContinue(*started))
-      Run(started);
-    else if (!started->IsStopped)
-      _polledRoutines.push_back(started);
+             std::back_inserter(candidateRoutines), StartedBefore);
+  for (const StartedPtr& startedRoutine : candidateRoutines) {
+    if (CanResumeNow(*startedRoutine))
+      RunWithWaitingRoutines(startedRoutine);
+    else if (!startedRoutine->IsStopped)
+      _polledRoutines.push_back(startedRoutine);
   }
 }
 
-void RoutineScheduler::RunEndOfFrame() {
-  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForEndOfFrame, {});
-  SortByStart(dueRoutines);
-  for (const StartedPtr& started : dueRoutines)
-    if (!started->CannotResume()) Run(started);
+void RoutineScheduler::ResumeAtEndOfFrame() {
+  std::vector<StartedPtr> dueRoutines = std::exchange(_endOfFrameRoutines, {});
+  SortByStartOrder(dueRoutines);
+  for (const StartedPtr& startedRoutine : dueRoutines)
+    if (!startedRoutine->CannotResume()) RunWithWaitingRoutines(startedRoutine);
 }
 
 bool RoutineHandle::IsRunning() const {
-  const auto started = _startedRoutine.lock();
-  return started && !started->IsStopped && !started->Stack.empty();
+  const auto startedRoutine = _startedRoutine.lock();
+  return startedRoutine && !startedRoutine->IsStopped && !startedRoutine->RoutineStack.empty();
 }
 
 void RoutineHandle::Stop() {
-  if (const auto started = _startedRoutine.lock()) RoutineScheduler::Stop(*started);
+  if (const auto startedRoutine = _startedRoutine.lock()) RoutineScheduler::Stop(*startedRoutine);
 }
 
 RoutineHandle::operator Routine() const {
-  const auto started = _startedRoutine.lock();
-  return started && !started->Stack.empty() ? started->Stack.front() : Routine();
+  const auto startedRoutine = _startedRoutine.lock();
+  return startedRoutine && !startedRoutine->RoutineStack.empty() ? startedRoutine->RoutineStack.front() : Routine();
 }
 
 }  // namespace plom

@@ -18,13 +18,13 @@ SceneObject* FindActiveByName(const std::vector<SceneObject*>& siblings, std::st
   return nullptr;
 }
 
-// Returns the first object for which the complete path exists, as siblings may have the same name.
+// Siblings may have the same name, so the search goes on until it finds an object with the complete path.
 SceneObject* FindActiveByPath(const std::vector<SceneObject*>& siblings, std::string_view path) {
-  const auto end = path.find('/');
+  const auto slashIndex = path.find('/');
   for (SceneObject* object : siblings) {
-    if (object->IsBeingDestroyed() || !object->IsActive() || object->Name() != path.substr(0, end)) continue;
-    if (end == std::string_view::npos) return object;
-    if (SceneObject* found = FindActiveByPath(object->Children(), path.substr(end + 1))) return found;
+    if (object->IsBeingDestroyed() || !object->IsActive() || object->Name() != path.substr(0, slashIndex)) continue;
+    if (slashIndex == std::string_view::npos) return object;
+    if (SceneObject* found = FindActiveByPath(object->Children(), path.substr(slashIndex + 1))) return found;
   }
   return nullptr;
 }
@@ -38,7 +38,7 @@ SceneObject* FindObject(std::string_view nameOrPath) {
                                      : FindActiveByName(RootObjects(), nameOrPath);
 }
 
-void FailWithoutSingleton(const std::type_info& type) {
+void ThrowMissingSingleton(const std::type_info& type) {
   const std::unique_ptr<char, void (*)(void*)> name(abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr),
                                                     std::free);
   throw std::logic_error("The scene has no " + std::string(name ? name.get() : type.name()) + ".");

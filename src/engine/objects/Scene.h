@@ -1,4 +1,4 @@
-// Searches all objects of the scene, except those that are being destroyed.
+// Functions that search the complete scene. Only RootObjects() includes objects that are being destroyed.
 #pragma once
 
 #include <stdexcept>
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-const std::vector<SceneObject*>& RootObjects();  // includes inactive ones
+const std::vector<SceneObject*>& RootObjects();  // includes inactive objects
 
 // Finds an active object by its exact name, or by its path from the root, such as "/Root/Child".
 SceneObject* FindObject(std::string_view nameOrPath);
@@ -32,13 +32,13 @@ std::vector<T*> FindComponents(bool includeInactive = false) {
   return found;
 }
 
-[[noreturn]] void FailWithoutSingleton(const std::type_info& type);
+[[noreturn]] void ThrowMissingSingleton(const std::type_info& type);
 
 template <class T>
 T& SingletonOf() {
   static Ref<T> instance;
   if (!instance) instance = FindComponent<T>();
-  if (!instance) FailWithoutSingleton(typeid(T));
+  if (!instance) ThrowMissingSingleton(typeid(T));
   return *instance;
 }
 

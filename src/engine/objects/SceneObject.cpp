@@ -7,30 +7,30 @@
 namespace plom {
 namespace {
 
-constexpr int NAMED_LAYERS = BACKDROP_LAYER;  // BACKDROP_LAYER has no name
+constexpr int NAMED_LAYER_COUNT = BACKDROP_LAYER;  // the last layer, BACKDROP_LAYER, has no name
 
 std::vector<std::string>& LayerNames() {
-  static std::vector<std::string> names{"Default"};
-  return names;
+  static std::vector<std::string> layerNames{"Default"};
+  return layerNames;
 }
 
-Vector3 DivideOrZero(const Vector3& value, const Vector3& by) {
+Vector3 DivideOrZero(const Vector3& value, const Vector3& divisor) {
   const auto divide = [](float a, float b) { return b == 0 ? 0 : a / b; };
-  return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
+  return {divide(value.x, divisor.x), divide(value.y, divisor.y), divide(value.z, divisor.z)};
 }
 
-Vector3 Signs(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1), glm::lessThan(scale, Vector3(0))); }
+Vector3 SignsOf(const Vector3& scale) { return glm::mix(Vector3(1), Vector3(-1), glm::lessThan(scale, Vector3(0))); }
 
 }  // namespace
 
 int LayerByName(std::string_view name) {
-  auto& names = LayerNames();
-  const auto found = std::find(names.begin(), names.end(), name);
-  if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == NAMED_LAYERS)
+  auto& layerNames = LayerNames();
+  const auto foundName = std::find(layerNames.begin(), layerNames.end(), name);
+  if (foundName != layerNames.end()) return static_cast<int>(foundName - layerNames.begin());
+  if (layerNames.size() == NAMED_LAYER_COUNT)
     throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
-  names.emplace_back(name);
-  return static_cast<int>(names.size()) - 1;
+  layerNames.emplace_back(name);
+  return static_cast<int>(layerNames.size()) - 1;
 }
 
 SceneObject::~SceneObject() = default;
@@ -39,32 +39,32 @@ Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
   World& world = World::Current();
   SceneObject* object = world.CreateObject(std::move(name));
   world.AddToParent(object, parent);
-  world.UpdateActivity(object);
+  world.UpdateActiveState(object);
   return object;
 }
 
 void SceneObject::SetLayer(int layer) {
   if (_layer == layer) return;
   _layer = layer;
-  if (_hasBoundsListeners) BoundsChanged();
+  if (_hasBoundsListeners) NotifyBoundsChanged();
 }
 
 void SceneObject::SetActive(bool active) {
   _isActive = active;
-  World::Current().UpdateActivity(this);
+  World::Current().UpdateActiveState(this);
 }
 
-void SceneObject::Register(Component* component) {
+void SceneObject::AddComponentWithoutHooks(Component* component) {
   component->_object = this;
   _components.push_back(component);
-  if (component->_type->HasObjectPlaced) _placementListener = component;
-  _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChanged;
+  if (component->_type->HasObjectPlacedHook) _placementListener = component;
+  _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChangedHook;
 }
 
-void SceneObject::Attach(Component* component) {
-  Register(component);
+void SceneObject::AddComponentWithHooks(Component* component) {
+  AddComponentWithoutHooks(component);
   if (_placementListener == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
-  SubtreeChanged();
+  MarkSubtreeChanged();
   if (_isActiveInScene) World::Current().Activate(component);
 }
 
@@ -72,25 +72,25 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   if (parent == _parent) return;
   if (parent && parent->IsChildOf(*this)) throw std::invalid_argument(_name + " cannot be placed below itself.");
   const Matrix4 worldMatrix = LocalToWorld();
-  const Quaternion rotation = Rotation();
+  const Quaternion worldRotation = Rotation();
   World& world = World::Current();
   world.RemoveFromParent(this);
   world.AddToParent(this, parent);
   if (keep == Keep::WorldPlacement) {
-    SetRotation(rotation);
+    SetRotation(worldRotation);
     SetLocalScale(Vector3(1));
-    const Matrix4 unscaled = LocalToWorld();
-    Vector3 scale;
+    const Matrix4 unscaledMatrix = LocalToWorld();
+    Vector3 localScale;
     for (int axis = 0; axis < 3; ++axis) {
-      const Vector3 side(unscaled[axis]);
-      const float square = glm::dot(side, side);
-      scale[axis] = square > 0 ? glm::dot(Vector3(worldMatrix[axis]), side) / square : 0;
+      const Vector3 unscaledAxis(unscaledMatrix[axis]);
+      const float squaredLength = glm::dot(unscaledAxis, unscaledAxis);
+      localScale[axis] = squaredLength > 0 ? glm::dot(Vector3(worldMatrix[axis]), unscaledAxis) / squaredLength : 0;
     }
-    SetLocalScale(scale);
+    SetLocalScale(localScale);
     SetPosition(Vector3(worldMatrix[3]));
   }
-  world.UpdateActivity(this);
-  if (_isDestroyed) world.DestroyLater(this);  // otherwise, only its old parent would destroy it
+  world.UpdateActiveState(this);
+  if (_isDestroyed) world.DestroyLater(this);  // needed, because the old parent no longer destroys this object
 }
 
 int SceneObject::SiblingIndex() const {
@@ -100,12 +100,12 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
-  if (SiblingIndex() < 0) return;  // a copy has no siblings until it is complete
+  if (SiblingIndex() < 0) return;  // not in the scene, for example because Copy() is still creating this object
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
-  const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
-  siblings.insert(siblings.begin() + newIndex, this);
-  SubtreeChanged();
+  const auto clampedIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
+  siblings.insert(siblings.begin() + clampedIndex, this);
+  MarkSubtreeChanged();
 }
 
 void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>::max()); }
@@ -117,9 +117,9 @@ SceneObject* SceneObject::FindChild(std::string_view name) const {
 }
 
 SceneObject* SceneObject::FindByPath(std::string_view path) const {
-  const auto end = path.find('/');
-  SceneObject* child = FindChild(path.substr(0, end));
-  return !child || end == std::string_view::npos ? child : child->FindByPath(path.substr(end + 1));
+  const auto slashIndex = path.find('/');
+  SceneObject* child = FindChild(path.substr(0, slashIndex));
+  return !child || slashIndex == std::string_view::npos ? child : child->FindByPath(path.substr(slashIndex + 1));
 }
 
 std::string SceneObject::Path() const { return (_parent ? _parent->Path() : std::string()) + "/" + _name; }
@@ -130,29 +130,29 @@ bool SceneObject::IsChildOf(const SceneObject& other) const {
   return false;
 }
 
-void SceneObject::SubtreeChanged() {
+void SceneObject::MarkSubtreeChanged() {
   for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
-// Marks the matrices of everything below as stale. Stops at objects that are stale already, as their children are
-// stale, too. Below a movable root, the matrices stay valid.
-void SceneObject::PlacementChanged() {
-  _placementVersion = ++_placementChanges;
-  if (_hasBoundsListeners) BoundsChanged();
+// Marks the matrices of this object and of everything below it as stale. Skips children with a stale matrix, because
+// the matrices below them are stale, too. Below a movable root, the matrices stay valid.
+void SceneObject::MarkPlacementChanged() {
+  _placementVersion = ++_placementChangeCount;
+  if (_hasBoundsListeners) NotifyBoundsChanged();
   _isMatrixStale = true;
   if (_isMovableRoot) return;
   for (SceneObject* child : _children)
-    if (!child->_isMatrixStale) child->PlacementChanged();
+    if (!child->_isMatrixStale) child->MarkPlacementChanged();
 }
 
 void SceneObject::SetAsMovableRoot() {
-  PlacementChanged();
+  MarkPlacementChanged();
   _isMovableRoot = true;
 }
 
-void SceneObject::BoundsChanged() {
+void SceneObject::NotifyBoundsChanged() {
   for (Component* component : _components)
-    if (component->_type->HasBoundsChanged) component->OnBoundsChanged();
+    if (component->_type->HasBoundsChangedHook) component->OnBoundsChanged();
 }
 
 Matrix4 SceneObject::LocalMatrix() const {
@@ -186,73 +186,75 @@ void SceneObject::SetPosition(const Vector3& position) {
 void SceneObject::SetLocalPosition(const Vector3& position) {
   if (_localPosition != position) {
     _localPosition = position;
-    PlacementChanged();
-    SubtreeChanged();
+    MarkPlacementChanged();
+    MarkSubtreeChanged();
   }
   if (_placementListener) _placementListener->OnObjectPlaced();
 }
 
-bool SceneObject::IsBelowMirror() const {
+bool SceneObject::HasMirroredParent() const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
     if (glm::any(glm::lessThan(object->_localScale, Vector3(0)))) return true;
   return false;
 }
 
 // Applies the rotations and mirrorings of all parents to a direction, but does not change its length.
-Vector3 SceneObject::RotateToWorld(Vector3 direction) const {
+Vector3 SceneObject::ParentDirectionToWorld(Vector3 direction) const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
-    direction = object->_localRotation * (direction * Signs(object->_localScale));
+    direction = object->_localRotation * (direction * SignsOf(object->_localScale));
   return direction;
 }
 
-Vector3 SceneObject::RotateToLocal(const Vector3& direction) const {
+Vector3 SceneObject::WorldDirectionToParent(const Vector3& direction) const {
   if (!_parent) return direction;
-  return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * Signs(_parent->_localScale);
+  return glm::conjugate(_parent->_localRotation) * _parent->WorldDirectionToParent(direction) *
+         SignsOf(_parent->_localScale);
 }
 
-// Below a mirrored parent, no rotation matches all three axes of the matrix. So the result matches only forward and up.
+// Below a mirrored parent, there may be no rotation that matches all three axes of the matrix. In this case, the result
+// matches only forward and up.
 Quaternion SceneObject::Rotation() const {
-  if (IsBelowMirror()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
+  if (HasMirroredParent()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
   return _parent ? _parent->Rotation() * _localRotation : _localRotation;
 }
 
 void SceneObject::SetRotation(const Quaternion& rotation) {
-  if (IsBelowMirror())
-    SetLocalRotation(LookRotation(RotateToLocal(rotation * FORWARD), RotateToLocal(rotation * UP)));
+  if (HasMirroredParent())
+    SetLocalRotation(LookRotation(WorldDirectionToParent(rotation * FORWARD), WorldDirectionToParent(rotation * UP)));
   else
     SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
 }
 
 void SceneObject::SetLocalRotation(const Quaternion& rotation) {
-  const Quaternion unit = glm::normalize(rotation);
-  if (_localRotation == unit) return;
-  _localRotation = unit;
-  PlacementChanged();
-  SubtreeChanged();
+  const Quaternion unitRotation = glm::normalize(rotation);
+  if (_localRotation == unitRotation) return;
+  _localRotation = unitRotation;
+  MarkPlacementChanged();
+  MarkSubtreeChanged();
 }
 
 void SceneObject::SetLocalScale(const Vector3& scale) {
   if (_localScale == scale) return;
   _localScale = scale;
-  PlacementChanged();
-  SubtreeChanged();
+  MarkPlacementChanged();
+  MarkSubtreeChanged();
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
-  const Vector3 point(LocalToMovableRoot() * Vector4(localPoint, 1));
-  return _movableRoot ? _movableRoot->ToWorld(point) : point;
+  const Vector3 transformedPoint(LocalToMovableRoot() * Vector4(localPoint, 1));
+  return _movableRoot ? _movableRoot->ToWorld(transformedPoint) : transformedPoint;
 }
 
 // Transforms the point by one parent after another, since a matrix with a scale of zero has no inverse.
 Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
-  const Vector3 point = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
-  return DivideOrZero(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);
+  const Vector3 pointInParent = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
+  return DivideOrZero(glm::conjugate(_localRotation) * (pointInParent - _localPosition), _localScale);
 }
 
 void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees) {
-  const Quaternion turn = AngleAxis(degrees, axis);
-  SetPosition(worldPoint + turn * (Position() - worldPoint));
-  SetRotation(turn * Rotation());
+  const Quaternion addedRotation = AngleAxis(degrees, axis);
+  SetPosition(worldPoint + addedRotation * (Position() - worldPoint));
+  SetRotation(addedRotation * Rotation());
 }
 
 void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) {
@@ -260,38 +262,38 @@ void SceneObject::LookAt(const Vector3& worldPoint, const Vector3& up) {
 }
 
 void Destroy(const Ref<SceneObject>& object) {
-  SceneObject* target = object.Get();
-  if (!target) return;
-  World::Current().DestroyLater(target);
-  World::Current().MarkDestroyed(target);
+  SceneObject* objectToDestroy = object.Get();
+  if (!objectToDestroy) return;
+  World::Current().DestroyLater(objectToDestroy);
+  World::Current().MarkDestroyed(objectToDestroy);
 }
 
 void Destroy(const Ref<Component>& component) {
-  Component* target = component.Get();
-  if (!target) return;
-  World::Current().DestroyLater(target);
-  World::Current().MarkDestroyed(target);
+  Component* componentToDestroy = component.Get();
+  if (!componentToDestroy) return;
+  World::Current().DestroyLater(componentToDestroy);
+  World::Current().MarkDestroyed(componentToDestroy);
 }
 
 void DestroyNow(const Ref<SceneObject>& object) {
-  SceneObject* target = object.Get();
-  if (!target) return;
-  World::Current().MarkDestroyed(target);
-  World::Current().TearDown(target);
-  World::Current().RemoveFromParent(target);
+  SceneObject* objectToDestroy = object.Get();
+  if (!objectToDestroy) return;
+  World::Current().MarkDestroyed(objectToDestroy);
+  World::Current().TearDown(objectToDestroy);
+  World::Current().RemoveFromParent(objectToDestroy);
 }
 
 void DestroyNow(const Ref<Component>& component) {
-  Component* target = component.Get();
-  if (!target) return;
-  World::Current().MarkDestroyed(target);
-  World::Current().TearDown(target);
+  Component* componentToDestroy = component.Get();
+  if (!componentToDestroy) return;
+  World::Current().MarkDestroyed(componentToDestroy);
+  World::Current().TearDown(componentToDestroy);
 }
 
 SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
   SceneObject* copy = world.CreateObject(original._name, !parent);
-  _copies[&original] = copy;
+  _copiesByOriginal[&original] = copy;
   if (parent) world.AddToParent(copy, parent);
   copy->_tag = original._tag;
   copy->_layer = original._layer;
@@ -303,47 +305,48 @@ SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* pare
   for (const Component* component : original._components) {
     if (component->_isDestroyed) continue;
     if (!component->_type->Create) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
-    Component* newComponent = component->_type->Create();
-    newComponent->_type = component->_type;
-    copy->Register(newComponent);
-    _copies[component] = newComponent;
+    Component* componentCopy = component->_type->Create();
+    componentCopy->_type = component->_type;
+    copy->AddComponentWithoutHooks(componentCopy);
+    _copiesByOriginal[component] = componentCopy;
   }
   for (const SceneObject* child : original._children)
     if (!child->_isDestroyed) CopyObjects(*child, copy);
   return copy;
 }
 
-void CopyMap::CopyFields(const SceneObject& original) const {
+void CopyMap::CopyComponentFields(const SceneObject& original) const {
   for (const Component* component : original._components)
-    if (const auto copy = _copies.find(component); copy != _copies.end())
-      component->CopyTo(*static_cast<Component*>(copy->second), *this);
-  for (const SceneObject* child : original._children) CopyFields(*child);
+    if (const auto componentCopy = _copiesByOriginal.find(component); componentCopy != _copiesByOriginal.end())
+      component->CopyTo(*static_cast<Component*>(componentCopy->second), *this);
+  for (const SceneObject* child : original._children) CopyComponentFields(*child);
 }
 
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
-  CopyMap map;
+  CopyMap copyMap;
   try {
-    map.CopyObjects(original, nullptr);
-    map.CopyFields(original);
+    copyMap.CopyObjects(original, nullptr);
+    copyMap.CopyComponentFields(original);
   } catch (...) {
-    if (const auto incomplete = map._copies.find(&original); incomplete != map._copies.end())
-      world.TearDown(static_cast<SceneObject*>(incomplete->second));
+    if (const auto incompleteCopy = copyMap._copiesByOriginal.find(&original);
+        incompleteCopy != copyMap._copiesByOriginal.end())
+      world.TearDown(static_cast<SceneObject*>(incompleteCopy->second));
     throw;
   }
-  auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
+  auto* copy = static_cast<SceneObject*>(copyMap._copiesByOriginal.at(&original));
   world.AddToParent(copy, parent);
   world.FinishBuilding(copy);
   return copy;
 }
 
-Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
+Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& buildObject, std::string name,
                                  SceneObject* parent) {
   World& world = World::Current();
   SceneObject* object = world.CreateObject(std::move(name), true);
   world.AddToParent(object, parent);
   try {
-    build(*object);
+    buildObject(*object);
   } catch (...) {
     DestroyNow(object);
     throw;
@@ -352,8 +355,8 @@ Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build,
   return object;
 }
 
-Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent) {
-  return InstantiateWith(build, std::move(name), parent);
+Ref<SceneObject> Instantiate(Template buildObject, std::string name, SceneObject* parent) {
+  return InstantiateWith(buildObject, std::move(name), parent);
 }
 
 }  // namespace plom

@@ -13,22 +13,22 @@ class TestRig {
  public:
   static constexpr double FRAME_SECONDS = 1.0 / 30;
 
-  // Seconds of real time for which a request or job pauses the clock at most. Tests of timeouts pass 0.
+  // The longest time, in real seconds, for which a request or job may pause the clock. Tests of timeouts pass 0.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;
 
   explicit TestRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS)
       : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), maxClockPauseSeconds)) {
     SetCurrentClock(_clock);
-    SetConsoleLog(false);
-    _subscription = ListenToLog([this](const LogEntry& entry) {
-      const std::lock_guard lock(_mutex);
-      _entries.push_back(entry);
+    SetConsoleLogEnabled(false);
+    _logSubscription = ListenToLog([this](const LogEntry& entry) {
+      const std::lock_guard lock(_logMutex);
+      _logEntries.push_back(entry);
     });
     _engine = std::make_unique<Engine>();
   }
   ~TestRig() {
     _engine.reset();
-    SetConsoleLog(true);
+    SetConsoleLogEnabled(true);
     SetCurrentClock(nullptr);
   }
 
@@ -43,11 +43,11 @@ class TestRig {
 
   // Runs frames until the clock has advanced by this time, however long requests and jobs pause it.
   void Wait(double seconds, double frameSeconds = FRAME_SECONDS) {
-    const double endSeconds = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
-    while (_clock->MonotonicSeconds() < endSeconds) RunFrames(1, frameSeconds);
+    const double stopWaitingAt = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
+    while (_clock->MonotonicSeconds() < stopWaitingAt) RunFrames(1, frameSeconds);
   }
 
-  // Advances the clock by this time without running frames, as while the phone is locked.
+  // Advances the clock by this time without running frames, as if the phone was locked.
   void AdvanceWithoutFrames(double seconds) {
     while (seconds > 0 && _clock->Advance(seconds) == 0) {
     }
@@ -55,9 +55,9 @@ class TestRig {
 
   // Runs frames until the condition is true. Returns false if that takes longer than the limit on the virtual clock.
   bool RunUntil(const std::function<bool()>& condition, double limitSeconds = 60) {
-    const double limit = _clock->MonotonicSeconds() + limitSeconds;
+    const double stopWaitingAt = _clock->MonotonicSeconds() + limitSeconds;
     while (!condition()) {
-      if (_clock->MonotonicSeconds() > limit) return false;
+      if (_clock->MonotonicSeconds() > stopWaitingAt) return false;
       RunFrames();
     }
     return true;
@@ -67,10 +67,10 @@ class TestRig {
   Engine& TheEngine() { return *_engine; }
 
   std::vector<LogEntry> Log() const {
-    const std::lock_guard lock(_mutex);
-    return _entries;
+    const std::lock_guard lock(_logMutex);
+    return _logEntries;
   }
-  // Number of log entries that contain the text.
+  // Returns the number of log entries that contain the text.
   int LogCount(std::string_view text) const {
     const auto entries = Log();
     return static_cast<int>(std::count_if(entries.begin(), entries.end(), [&](const LogEntry& entry) {
@@ -78,15 +78,15 @@ class TestRig {
     }));
   }
   void ClearLog() {
-    const std::lock_guard lock(_mutex);
-    _entries.clear();
+    const std::lock_guard lock(_logMutex);
+    _logEntries.clear();
   }
 
  private:
   std::shared_ptr<VirtualClock> _clock;
-  mutable std::mutex _mutex;
-  std::vector<LogEntry> _entries;
-  Subscription _subscription;
+  mutable std::mutex _logMutex;
+  std::vector<LogEntry> _logEntries;
+  Subscription _logSubscription;
   std::unique_ptr<Engine> _engine;
 };
 

@@ -14,16 +14,16 @@
 namespace plom {
 
 struct Component::Timer {
-  Component* Owner;
+  Component* OwningComponent;
   std::string Name;
-  double Due;
-  double Period;
+  double DueAt;
+  double PeriodSeconds;
   std::function<void()> Callback;
   bool IsCancelled = false;
 
   void Cancel() {
     IsCancelled = true;
-    Callback = nullptr;  // frees its captures now, not at the due time
+    Callback = nullptr;  // frees the callback's captures now, not at the due time
   }
 };
 
@@ -40,10 +40,11 @@ class World {
   void AddToParent(SceneObject* object, SceneObject* parent);
   void RemoveFromParent(SceneObject* object);
 
-  // Activates or deactivates the object and everything below it, after its own flag or its parent has changed.
-  void UpdateActivity(SceneObject* object);
-  void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled
-  void Deactivate(Component* component);  // calls OnDisabled
+  // Activates or deactivates the object and everything below it, if a change of its parent, _isActive or _isBeingBuilt
+  // makes this necessary.
+  void UpdateActiveState(SceneObject* object);
+  void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled if the component is enabled
+  void Deactivate(Component* component);  // calls OnDisabled if the component was active and enabled
 
   // Destruction: MarkDestroyed makes the handles empty, TearDown calls the hooks. The memory is freed at the end of the
   // frame.
@@ -55,50 +56,53 @@ class World {
   void DestroyLater(Component* component) { _componentsToDestroy.push_back(component); }
 
   void StartTimer(std::shared_ptr<Component::Timer> timer);
-  RoutineScheduler Routines;
+  RoutineScheduler Scheduler;
 
   // The phases of a frame, see Engine::RunFrame().
   void RunFirstFrameHooks();
   void RunEveryFrameHooks() { _everyFrameHooks.Run(); }
   void RunEndOfFrameHooks() { _endOfFrameHooks.Run(); }
   void RunTimers(double nowSeconds);
-  void DestroyPending();
+  void RunPendingDestructions();
+  // Visits all components of active objects, also disabled components.
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
  private:
-  // The components that have one of the frame hooks. Deactivated ones stay listed until the end of the frame, as they
-  // may be activated again.
+  // All active components with a certain frame hook. Deactivated components stay in the list until the end of the
+  // frame, as they may be activated again.
   struct HookList {
     void (Component::*Hook)();
     bool Component::*IsInList;
     std::vector<Component*> Components;
-    bool HasDeactivated = false;
+    bool HasDeactivatedComponents = false;
 
     void Add(Component* component);
     void Run();
-    void RemoveDeactivated();
+    void RemoveDeactivatedComponents();
   };
-  struct DueTimer {
-    double Due;
-    std::uint64_t Order;
+  struct QueuedTimer {
+    double DueAt;
+    std::uint64_t QueueNumber;
     std::shared_ptr<Component::Timer> Timer;
-    bool operator>(const DueTimer& other) const { return Due != other.Due ? Due > other.Due : Order > other.Order; }
+    bool operator>(const QueuedTimer& other) const {
+      return DueAt != other.DueAt ? DueAt > other.DueAt : QueueNumber > other.QueueNumber;
+    }
   };
 
-  static void SetNextDue(Component::Timer& timer, double nowSeconds);
-  void FreeDestroyed();
+  static void SetNextDueTime(Component::Timer& timer, double nowSeconds);
+  void FreeDestroyedMemory();
 
-  std::vector<Component*> _awaitingFirstFrame;  // some may be inactive or listed twice
-  HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrame};
-  HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
-  std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
-  std::uint64_t _nextTimerOrder = 0;
-  std::uint64_t _creationCount = 0;
+  std::vector<Component*> _componentsAwaitingFirstFrame;  // may contain inactive components and duplicates
+  HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrameList};
+  HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrameList};
+  std::priority_queue<QueuedTimer, std::vector<QueuedTimer>, std::greater<>> _timerQueue;
+  std::uint64_t _nextQueueNumber = 0;
+  std::uint64_t _createdComponentCount = 0;
   std::vector<SceneObject*> _objectsToDestroy;
   std::vector<Component*> _componentsToDestroy;
   std::vector<SceneObject*> _objectsToFree;
   std::vector<Component*> _componentsToFree;
-  bool _isShuttingDown = false;  // during the destructor
+  bool _isShuttingDown = false;  // true while the destructor runs
 };
 
 }  // namespace plom

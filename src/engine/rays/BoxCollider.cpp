@@ -11,10 +11,10 @@ namespace {
 bool BoxesOverlap(const std::array<Vector3, 3>& a, const std::array<Vector3, 3>& b, const Vector3& centreOffset) {
   const auto isSeparatedBy = [&](const Vector3& first, const Vector3& second) {
     const Vector3 axis = glm::cross(first, second);
-    float extent = 0;
-    for (const auto& edges : {a, b})
-      for (const Vector3& edge : edges) extent += std::abs(glm::dot(edge, axis));
-    return std::abs(glm::dot(centreOffset, axis)) > extent;
+    float projectedExtent = 0;
+    for (const auto& halfEdges : {a, b})
+      for (const Vector3& halfEdge : halfEdges) projectedExtent += std::abs(glm::dot(halfEdge, axis));
+    return std::abs(glm::dot(centreOffset, axis)) > projectedExtent;
   };
   for (int i = 0; i < 3; ++i) {
     if (isSeparatedBy(a[i], a[(i + 1) % 3]) || isSeparatedBy(b[i], b[(i + 1) % 3])) return false;
@@ -24,34 +24,39 @@ bool BoxesOverlap(const std::array<Vector3, 3>& a, const std::array<Vector3, 3>&
   return true;
 }
 
-std::array<Vector3, 3> HalfEdges(const Matrix4& localToFrame, const Vector3& half) {
-  return {Vector3(localToFrame[0]) * half.x, Vector3(localToFrame[1]) * half.y, Vector3(localToFrame[2]) * half.z};
+std::array<Vector3, 3> HalfEdges(const Matrix4& localToFrame, const Vector3& halfSize) {
+  return {Vector3(localToFrame[0]) * halfSize.x, Vector3(localToFrame[1]) * halfSize.y,
+          Vector3(localToFrame[2]) * halfSize.z};
 }
 
 }  // namespace
 
-Bounds BoxCollider::BoundsAt(const Matrix4& localToFrame) const { return LocalBounds().Transformed(localToFrame); }
+Bounds BoxCollider::TransformedBounds(const Matrix4& localToFrame) const {
+  return LocalBounds().Transformed(localToFrame);
+}
 
-bool BoxCollider::HasNewShape() const {
-  const bool isUnchanged =
-      std::memcmp(&Centre, &_lastCentre, sizeof Centre) == 0 && std::memcmp(&Size, &_lastSize, sizeof Size) == 0;
-  if (isUnchanged) return false;
-  _lastCentre = Centre;
-  _lastSize = Size;
+bool BoxCollider::DetectShapeChange() const {
+  const bool isShapeUnchanged = std::memcmp(&Centre, &_lastCheckedCentre, sizeof Centre) == 0 &&
+                                std::memcmp(&Size, &_lastCheckedSize, sizeof Size) == 0;
+  if (isShapeUnchanged) return false;
+  _lastCheckedCentre = Centre;
+  _lastCheckedSize = Size;
   return true;
 }
 
-std::optional<Collider::LocalHit> BoxCollider::Hit(const Vector3& origin, const Vector3& direction,
-                                                   float maximum) const {
+std::optional<Collider::LocalHit> BoxCollider::FindHit(const Vector3& origin, const Vector3& direction,
+                                                       float maximum) const {
   const Bounds box = LocalBounds();
-  float entry;
-  if (box.Contains(origin) || !BoxRay(origin, direction).Hits(box, maximum, entry)) return {};
-  const Vector3 point = (origin + direction * entry - Centre) / glm::max(box.Size() / 2.0f, Vector3(1e-6f));
-  const Vector3 absolute = glm::abs(point);
-  const int axis = absolute.x >= absolute.y && absolute.x >= absolute.z ? 0 : absolute.y >= absolute.z ? 1 : 2;
+  float entryDistance;
+  if (box.Contains(origin) || !BoxRay(origin, direction).Hits(box, maximum, entryDistance)) return {};
+  // The hit point, from -1 to 1 along each axis of the box.
+  const Vector3 relativeHitPoint =
+      (origin + direction * entryDistance - Centre) / glm::max(box.Size() / 2.0f, Vector3(1e-6f));
+  const Vector3 distances = glm::abs(relativeHitPoint);
+  const int axis = distances.x >= distances.y && distances.x >= distances.z ? 0 : distances.y >= distances.z ? 1 : 2;
   Vector3 normal(0);
-  normal[axis] = point[axis] > 0 ? 1.0f : -1.0f;
-  return LocalHit{entry, normal};
+  normal[axis] = relativeHitPoint[axis] > 0 ? 1.0f : -1.0f;
+  return LocalHit{entryDistance, normal};
 }
 
 bool BoxCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {

@@ -9,18 +9,18 @@ class BoxCollider : public Collider {
  public:
   Vector3 Centre{0};
   Vector3 Size{1};
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
+  std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasNewShape() const override;
+  bool DetectShapeChange() const override;
 
  private:
   Bounds LocalBounds() const { return Bounds::FromCentre(Centre, glm::abs(Size)); }
-  mutable Vector3 _lastCentre{0};
-  mutable Vector3 _lastSize{0};
+  mutable Vector3 _lastCheckedCentre{0};
+  mutable Vector3 _lastCheckedSize{0};
 };
 
 }  // namespace plom

@@ -13,8 +13,9 @@ namespace plom {
 class BoxRay {
  public:
   BoxRay(const Vector3& origin, const Vector3& direction);
-  // True if the ray hits the box before the limit. `entry` is then the distance to the box, 0 from inside.
-  bool Hits(const Bounds& box, float limit, float& entry) const;
+  // True if the ray hits the box within the limit. entryDistance is then the distance to the box, or 0 if the ray
+  // starts inside. Distances are multiples of the direction's length.
+  bool Hits(const Bounds& box, float limit, float& entryDistance) const;
 
  private:
   Vector3 _origin;
@@ -23,35 +24,36 @@ class BoxRay {
 
 class BoxTree {
  public:
-  // Builds the tree and sorts the boxes for it. Returns the old index of each box, in the new order. All functions
-  // below use the new order.
+  // Builds the tree and gives each box a new index, so that neighbouring boxes follow each other. Returns the old
+  // indices in the new order. All functions below use the new indices.
   std::vector<std::uint32_t> Build(const std::vector<Bounds>& boxes);
-  // Update the tree after boxes have changed: any of them, or only the one at the index. The second function returns by
-  // how much Cost() has grown.
+  // Update the tree after boxes have changed. The first function allows changes of all boxes. The second function
+  // allows only a change of one box, and returns by how much QueryCost() has grown.
   void Refit(const Bounds* boxes);
-  double Refit(const Bounds* boxes, std::uint32_t index);
-  // Estimates the time of a query: half the surface of all nodes. It may grow when boxes move.
-  double Cost() const;
+  double Refit(const Bounds* boxes, std::uint32_t boxIndex);
+  // Estimates how long a query takes, by adding up half the surface of each node. The cost may grow when boxes move.
+  double QueryCost() const;
 
-  // Calls visit(index) for the boxes near the ray, the nearer ones first. It may lower `limit` to skip farther boxes.
+  // Calls visit(index) for the boxes near the ray, roughly from near to far. To skip farther boxes, visit may lower the
+  // variable that `limit` refers to.
   template <class Visit>
   void VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const;
-  // Calls visit(index) for all boxes in the nodes for which needsVisit(box) is true, until a visit returns true.
-  // Returns true if a visit has returned true.
+  // Calls visit(index) for the boxes in all nodes whose bounding box meets the condition needsVisit. Stops and returns
+  // true as soon as visit returns true.
   template <class Condition, class Visit>
-  bool VisitUntil(Condition&& needsVisit, Visit&& visit) const;
+  bool VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const;
 
  private:
   struct Node {
     Bounds Box;
-    std::uint32_t First;  // index of the first child node, or of the first box
-    std::uint32_t Count;  // of boxes; 0 for an inner node, whose children are First and First + 1
+    std::uint32_t FirstChildOrBox;  // index of the first child node, or of the first box
+    std::uint32_t BoxCount;  // 0 for an inner node, whose children are at FirstChildOrBox and FirstChildOrBox + 1
   };
   static constexpr std::size_t MAX_DEPTH = 64;  // never reached, as each level halves the number of boxes
 
   static double HalfSurfaceOf(const Bounds& box);
-  void UpdateBox(Node& node, const Bounds* boxes);
-  void Split(std::uint32_t node, std::vector<std::uint32_t>& order, const std::vector<Vector3>& centres);
+  void UpdateNodeBox(Node& node, const Bounds* boxes);
+  void SplitNode(std::uint32_t nodeIndex, std::vector<std::uint32_t>& boxOrder, const std::vector<Vector3>& boxCentres);
 
   std::vector<Node> _nodes;  // parents before their children
   std::uint32_t _boxCount = 0;
@@ -59,46 +61,49 @@ class BoxTree {
 
 template <class Visit>
 void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const {
-  struct Step {
-    std::uint32_t Node;
-    float Entry;
+  struct PendingNode {
+    std::uint32_t NodeIndex;
+    float EntryDistance;
   };
-  std::array<Step, MAX_DEPTH> pendingNodes;
-  std::size_t count = 0;
-  const auto addIfHit = [&](std::uint32_t node) {
-    float entry;
-    if (ray.Hits(_nodes[node].Box, limit, entry)) pendingNodes[count++] = {node, entry};
+  std::array<PendingNode, MAX_DEPTH> pendingNodes;
+  std::size_t pendingNodeCount = 0;
+  const auto addNodeIfHit = [&](std::uint32_t nodeIndex) {
+    float entryDistance;
+    if (ray.Hits(_nodes[nodeIndex].Box, limit, entryDistance))
+      pendingNodes[pendingNodeCount++] = {nodeIndex, entryDistance};
   };
-  if (!_nodes.empty()) addIfHit(0);
-  while (count > 0) {
-    const Step step = pendingNodes[--count];
-    if (step.Entry > limit) continue;
-    const Node& node = _nodes[step.Node];
-    if (node.Count == 0) {
-      const std::size_t countBefore = count;
-      addIfHit(node.First);
-      addIfHit(node.First + 1);
-      if (count == countBefore + 2 && pendingNodes[countBefore].Entry < pendingNodes[countBefore + 1].Entry)
-        std::swap(pendingNodes[countBefore], pendingNodes[countBefore + 1]);
+  if (!_nodes.empty()) addNodeIfHit(0);
+  while (pendingNodeCount > 0) {
+    const PendingNode pendingNode = pendingNodes[--pendingNodeCount];
+    if (pendingNode.EntryDistance > limit) continue;
+    const Node& node = _nodes[pendingNode.NodeIndex];
+    if (node.BoxCount == 0) {
+      const std::size_t nodeCountBeforeChildren = pendingNodeCount;
+      addNodeIfHit(node.FirstChildOrBox);
+      addNodeIfHit(node.FirstChildOrBox + 1);
+      if (pendingNodeCount == nodeCountBeforeChildren + 2 &&
+          pendingNodes[nodeCountBeforeChildren].EntryDistance < pendingNodes[nodeCountBeforeChildren + 1].EntryDistance)
+        std::swap(pendingNodes[nodeCountBeforeChildren], pendingNodes[nodeCountBeforeChildren + 1]);
     }
-    for (std::uint32_t index = node.First; index < node.First + node.Count; ++index) visit(index);
+    for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
+      visit(boxIndex);
   }
 }
 
 template <class Condition, class Visit>
-bool BoxTree::VisitUntil(Condition&& needsVisit, Visit&& visit) const {
+bool BoxTree::VisitUntilTrue(Condition&& needsVisit, Visit&& visit) const {
   std::array<std::uint32_t, MAX_DEPTH> pendingNodes;
-  std::size_t count = 0;
-  if (!_nodes.empty()) pendingNodes[count++] = 0;
-  while (count > 0) {
-    const Node& node = _nodes[pendingNodes[--count]];
+  std::size_t pendingNodeCount = 0;
+  if (!_nodes.empty()) pendingNodes[pendingNodeCount++] = 0;
+  while (pendingNodeCount > 0) {
+    const Node& node = _nodes[pendingNodes[--pendingNodeCount]];
     if (!needsVisit(node.Box)) continue;
-    if (node.Count == 0) {
-      pendingNodes[count++] = node.First;
-      pendingNodes[count++] = node.First + 1;
+    if (node.BoxCount == 0) {
+      pendingNodes[pendingNodeCount++] = node.FirstChildOrBox;
+      pendingNodes[pendingNodeCount++] = node.FirstChildOrBox + 1;
     }
-    for (std::uint32_t index = node.First; index < node.First + node.Count; ++index)
-      if (visit(index)) return true;
+    for (std::uint32_t boxIndex = node.FirstChildOrBox; boxIndex < node.FirstChildOrBox + node.BoxCount; ++boxIndex)
+      if (visit(boxIndex)) return true;
   }
   return false;
 }

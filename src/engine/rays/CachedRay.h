@@ -5,8 +5,8 @@
 
 namespace plom {
 
-// The layer of transparent colliders. If CastCachedRay hits one, and another collider is within 5 m behind it, it
-// returns the hit on that other collider.
+// The layer of transparent colliders. If CastCachedRay hits a transparent collider, it prefers a hit on another layer
+// up to 5 m behind this collider.
 inline constexpr const char* TRANSPARENT_LAYER = "Seen Through";
 
 // Like CastRay, but sees through TRANSPARENT_LAYER. Caches the last result until the ray, the mask, the clip plane or a

@@ -11,24 +11,25 @@ ColliderTree& ColliderTree::OfScene() {
 
 void ColliderTree::Add(Collider& collider) {
   collider._isInTree = true;
-  if (collider.HasUntrackedFields()) _collidersWithPublicFields.push_back(&collider);
+  if (collider.HasPublicShapeFields()) _collidersWithPublicFields.push_back(&collider);
   MarkChanged(collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
   if (!std::exchange(collider._isInTree, false)) return;
-  if (collider.HasUntrackedFields()) std::erase(_collidersWithPublicFields, &collider);
+  if (collider.HasPublicShapeFields()) std::erase(_collidersWithPublicFields, &collider);
   if (collider._indexInChangedColliders != Collider::NO_INDEX)
     _changedColliders[std::exchange(collider._indexInChangedColliders, Collider::NO_INDEX)] = nullptr;
   if (!collider._colliderSet) return;
-  CheckWatchedRay(collider);
+  RecordIfOnWatchedRay(collider);
   collider._colliderSet->Remove(collider);
   RemoveEmptySets();
 }
 
-// Call it as soon as colliders were removed: the movable root of an empty set may be destroyed next.
+// Must be called directly after the removal of colliders: a set points to its movable root, which may be destroyed
+// next.
 void ColliderTree::RemoveEmptySets() {
-  std::erase_if(_sets, [](const auto& set) { return set->IsEmpty(); });
+  std::erase_if(_colliderSets, [](const auto& colliderSet) { return colliderSet->IsEmpty(); });
 }
 
 void ColliderTree::MarkChanged(Collider& collider) {
@@ -39,57 +40,60 @@ void ColliderTree::MarkChanged(Collider& collider) {
 
 void ColliderTree::WatchRay(const Ray& ray, std::uint32_t layerMask) {
   Update();
-  for (const auto& set : _sets) set->WatchRay(ray);
-  _watchedLayers = layerMask;
-  _hasWatchedRayChanged = false;
+  for (const auto& colliderSet : _colliderSets) colliderSet->WatchRay(ray);
+  _watchedLayerMask = layerMask;
+  _hasChangeOnWatchedRay = false;
 }
 
-bool ColliderTree::HasWatchedRayChanged() {
+bool ColliderTree::HasChangeOnWatchedRay() {
   Update();
-  return _hasWatchedRayChanged ||
-         std::ranges::any_of(_sets, [](const auto& set) { return set->HasRootMovedSinceWatch(); });
+  return _hasChangeOnWatchedRay || std::ranges::any_of(_colliderSets, [](const auto& colliderSet) {
+           return colliderSet->HasRootMovedSinceWatch();
+         });
 }
 
-void ColliderTree::CheckWatchedRay(const Collider& collider) {
-  if (_hasWatchedRayChanged || !(_watchedLayers >> collider.Object().Layer() & 1)) return;
-  _hasWatchedRayChanged = collider._colliderSet->IsOnWatchedRay(collider._colliderSet->BoundsOf(collider));
+void ColliderTree::RecordIfOnWatchedRay(const Collider& collider) {
+  if (_hasChangeOnWatchedRay || !(_watchedLayerMask >> collider.Object().Layer() & 1)) return;
+  _hasChangeOnWatchedRay = collider._colliderSet->IsOnWatchedRay(collider._colliderSet->BoundsOf(collider));
 }
 
 void ColliderTree::Update() {
-  const auto checkShape = [this](Collider& collider) {
-    if (collider.HasNewShape()) MarkChanged(collider);
+  const auto markIfShapeChanged = [this](Collider& collider) {
+    if (collider.DetectShapeChange()) MarkChanged(collider);
   };
-  if (std::exchange(_handledMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
-    for (const auto& set : _sets) set->ForEach(checkShape);
+  if (std::exchange(_handledMeshChangeCount, Mesh::WatchedMeshChangeCount()) != Mesh::WatchedMeshChangeCount())
+    for (const auto& colliderSet : _colliderSets) colliderSet->ForEachCollider(markIfShapeChanged);
   else
-    for (Collider* collider : _collidersWithPublicFields) checkShape(*collider);
+    for (Collider* collider : _collidersWithPublicFields) markIfShapeChanged(*collider);
   if (_changedColliders.empty()) return;
   for (Collider* collider : _changedColliders) {
     if (!collider) continue;
     collider->_indexInChangedColliders = Collider::NO_INDEX;
-    UpdateSetOf(*collider);
+    UpdateSetAndBounds(*collider);
   }
   _changedColliders.clear();
   RemoveEmptySets();
-  for (const auto& set : _sets) set->Refit();
+  for (const auto& colliderSet : _colliderSets) colliderSet->Refit();
 }
 
-void ColliderTree::UpdateSetOf(Collider& collider) {
-  collider.HasNewShape();  // stores the current shape for the next comparison
+void ColliderTree::UpdateSetAndBounds(Collider& collider) {
+  collider.DetectShapeChange();  // only stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
-  ColliderSet& set = SetFor(object.MovableRoot());
-  if (collider._colliderSet) CheckWatchedRay(collider);
-  if (collider._colliderSet != &set) {
+  ColliderSet& colliderSet = FindOrAddSet(object.MovableRoot());
+  if (collider._colliderSet) RecordIfOnWatchedRay(collider);
+  if (collider._colliderSet != &colliderSet) {
     if (collider._colliderSet) collider._colliderSet->Remove(collider);
-    set.Add(collider);
+    colliderSet.Add(collider);
   }
-  set.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));
-  CheckWatchedRay(collider);
+  colliderSet.SetBounds(collider, collider.TransformedBounds(object.LocalToMovableRoot()));
+  RecordIfOnWatchedRay(collider);
 }
 
-ColliderSet& ColliderTree::SetFor(const SceneObject* movableRoot) {
-  const auto found = std::ranges::find(_sets, movableRoot, [](const auto& set) { return set->MovableRoot(); });
-  return found != _sets.end() ? **found : *_sets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
+ColliderSet& ColliderTree::FindOrAddSet(const SceneObject* movableRoot) {
+  const auto foundSet =
+      std::ranges::find(_colliderSets, movableRoot, [](const auto& colliderSet) { return colliderSet->MovableRoot(); });
+  return foundSet != _colliderSets.end() ? **foundSet
+                                         : *_colliderSets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
 }
 
 }  // namespace plom

@@ -13,39 +13,42 @@ class ColliderTree {
   static ColliderTree& OfScene();
   void Add(Collider& collider);
   void Remove(Collider& collider);
-  void MarkChanged(Collider& collider);  // its shape or placement
+  void MarkChanged(Collider& collider);  // after a change of its shape, placement or layer
 
-  // From now on, records whether colliders on these layers are added, removed or changed along the ray.
+  // Records from now on whether colliders on the layers of the mask are added, removed or changed along the ray.
   void WatchRay(const Ray& ray, std::uint32_t layerMask);
-  bool HasWatchedRayChanged();
+  bool HasChangeOnWatchedRay();
 
-  // Calls visit(collider) for the colliders whose bounding box the ray hits. It may lower `limit` to skip farther ones.
+  // Calls visit(collider) for the colliders whose bounding box the ray hits. To skip farther colliders, visit may lower
+  // the variable that `limit` refers to.
   template <class Visit>
   void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) {
     Update();
-    for (const auto& set : _sets) set->VisitAlongRay(ray, limit, visit);
+    for (const auto& colliderSet : _colliderSets) colliderSet->VisitAlongRay(ray, limit, visit);
   }
 
   // Calls visit(collider) for the colliders whose bounding box overlaps the area.
   template <class Visit>
   void VisitInArea(const Bounds& area, Visit&& visit) {
     Update();
-    for (const auto& set : _sets) set->VisitInArea(area, visit);
+    for (const auto& colliderSet : _colliderSets) colliderSet->VisitInArea(area, visit);
   }
 
  private:
   void Update();
-  void UpdateSetOf(Collider& collider);
-  ColliderSet& SetFor(const SceneObject* movableRoot);
+  void UpdateSetAndBounds(Collider& collider);
+  ColliderSet& FindOrAddSet(const SceneObject* movableRoot);
   void RemoveEmptySets();
-  void CheckWatchedRay(const Collider& collider);
+  // Sets _hasChangeOnWatchedRay if the collider is on the watched ray and layers.
+  void RecordIfOnWatchedRay(const Collider& collider);
 
-  std::vector<std::unique_ptr<ColliderSet>> _sets;  // one for each movable root, and one for all other colliders
-  std::vector<Collider*> _changedColliders;         // null for those that were removed
+  // One set for the colliders below each movable root, and one set for all other colliders.
+  std::vector<std::unique_ptr<ColliderSet>> _colliderSets;
+  std::vector<Collider*> _changedColliders;  // removed colliders are null
   std::vector<Collider*> _collidersWithPublicFields;
-  std::uint64_t _handledMeshChanges = 0;
-  std::uint32_t _watchedLayers = 0;
-  bool _hasWatchedRayChanged = true;
+  std::uint64_t _handledMeshChangeCount = 0;  // Mesh::WatchedMeshChangeCount() at the last Update()
+  std::uint32_t _watchedLayerMask = 0;
+  bool _hasChangeOnWatchedRay = true;
 };
 
 }  // namespace plom

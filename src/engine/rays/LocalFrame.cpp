@@ -2,12 +2,15 @@
 
 namespace plom {
 
-LocalFrame::LocalFrame(const SceneObject& object) : _position(Vector3(object.LocalToWorld()[3])) {
-  constexpr double MIN_VOLUME_RATIO = 1e-7;  // rounding errors can give a flat object this part of its box's volume
-  const glm::dmat3 toWorld(object.LocalToWorld());
-  const double boxVolume = glm::length(toWorld[0]) * glm::length(toWorld[1]) * glm::length(toWorld[2]);
-  _hasZeroScale = !(std::abs(glm::determinant(toWorld)) > MIN_VOLUME_RATIO * boxVolume);
-  if (!_hasZeroScale) _worldToLocal = glm::inverse(toWorld);
+LocalFrame::LocalFrame(const SceneObject& object) : _objectPosition(Vector3(object.LocalToWorld()[3])) {
+  // A cube in local space becomes a parallelepiped in the world. The object is flat if the volume of this shape is
+  // nearly 0, compared with a box whose edges have the same lengths. Because of rounding errors, the volume is seldom
+  // exactly 0.
+  constexpr double MIN_VOLUME_RATIO = 1e-7;
+  const glm::dmat3 localToWorld(object.LocalToWorld());
+  const double boxVolume = glm::length(localToWorld[0]) * glm::length(localToWorld[1]) * glm::length(localToWorld[2]);
+  _hasZeroScale = !(std::abs(glm::determinant(localToWorld)) > MIN_VOLUME_RATIO * boxVolume);
+  if (!_hasZeroScale) _worldToLocal = glm::inverse(localToWorld);
 }
 
 }  // namespace plom

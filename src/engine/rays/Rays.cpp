@@ -17,12 +17,14 @@ ClipPlane& CurrentClipPlane() {
   return plane;
 }
 
-// Returns the length of the ray's first part, which is on the hidden side of the clip plane. It may be infinite.
+// Returns how far the ray runs on the hidden side of the clip plane. 0 if the ray starts on the visible side, infinite
+// if it starts on the hidden side and never reaches the plane.
 float ClippedMetres(const Ray& ray) {
   const ClipPlane& plane = CurrentClipPlane();
-  const float depth = glm::dot(plane.Point - ray.Origin, plane.Normal), slope = glm::dot(ray.Direction, plane.Normal);
-  if (depth <= 0) return 0;
-  return slope > 0 ? depth / slope : std::numeric_limits<float>::infinity();
+  const float hiddenDepth = glm::dot(plane.Point - ray.Origin, plane.Normal),
+              depthPerMetre = glm::dot(ray.Direction, plane.Normal);
+  if (hiddenDepth <= 0) return 0;
+  return depthPerMetre > 0 ? hiddenDepth / depthPerMetre : std::numeric_limits<float>::infinity();
 }
 
 bool UsesClipPlane(const Collider& collider) {
@@ -32,8 +34,8 @@ bool UsesClipPlane(const Collider& collider) {
   return material && material->CurrentRenderState().Shader->UsesClipPlane;
 }
 
-// Casts a ray at one collider after another. Transforms the ray to the local space of each collider, and reuses the
-// result while their transforms are the same, as those of lines often are.
+// Casts a ray at one collider after another. Transforms the ray to the local space of each collider. Uses the
+// transformed ray again if the next collider has the same transform, as most pipes and cables do.
 class RayCaster {
  public:
   explicit RayCaster(const Ray& ray) : _ray(ray), _clippedMetres(ClippedMetres(ray)) {}
@@ -42,27 +44,29 @@ class RayCaster {
     hit = {};
     TransformRayTo(collider.Object());
     if (_localFrame->HasZeroScale()) return false;
-    const float start = _clippedMetres > 0 && UsesClipPlane(collider) ? _clippedMetres : 0;
-    if (start >= maximumMetres) return false;
-    const auto local = collider.Hit(_localOrigin + _localDirection * start, _localDirection, maximumMetres - start);
-    if (!local) return false;  // the common case, so it comes before the checks below
-    const float distance = start + local->Distance;
-    const Ref<Collider> target = const_cast<Collider*>(&collider);  // empty if destroyed
-    if (!target || !collider.IsActiveAndEnabled()) return false;
-    hit = {target, _ray.At(distance), _localFrame->NormalToWorld(local->Normal), distance, local->Triangle};
+    const float startMetres = _clippedMetres > 0 && UsesClipPlane(collider) ? _clippedMetres : 0;
+    if (startMetres >= maximumMetres) return false;
+    const auto localHit =
+        collider.FindHit(_localOrigin + _localDirection * startMetres, _localDirection, maximumMetres - startMetres);
+    if (!localHit) return false;  // the most frequent case, so the slower checks come later
+    const float distanceMetres = startMetres + localHit->Distance;
+    const Ref<Collider> hitCollider = const_cast<Collider*>(&collider);  // empty if destroyed
+    if (!hitCollider || !collider.IsActiveAndEnabled()) return false;
+    hit = {hitCollider, _ray.PointAt(distanceMetres), _localFrame->NormalToWorld(localHit->Normal), distanceMetres,
+           localHit->Triangle};
     return true;
   }
 
  private:
-  // The local direction is not normalised, so distances stay in world metres. The local space of a mirrored object is
-  // not mirrored, so its triangles have their front outside.
+  // The local direction is not normalised, so that distances are in world metres. Mirrored objects need no special
+  // case, because the mirroring does not change the front faces in local space.
   void TransformRayTo(const SceneObject& object) {
     const Matrix4& localToWorld = object.LocalToWorld();
     if (_localFrame && localToWorld == _localToWorld) return;
     _localToWorld = localToWorld;
     _localFrame.emplace(object);
-    _localOrigin = _localFrame->Point(_ray.Origin);
-    _localDirection = _localFrame->Direction(_ray.Direction);
+    _localOrigin = _localFrame->PointToLocal(_ray.Origin);
+    _localDirection = _localFrame->DirectionToLocal(_ray.Direction);
   }
 
   const Ray& _ray;
@@ -83,23 +87,23 @@ bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayH
 
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
   hit = {};
-  float limit = maximumMetres;
-  RayCaster caster(ray);
-  ColliderTree::OfScene().VisitAlongRay(ray, limit, [&](const Collider& collider) {
-    RayHit candidate;
-    if (!IsOnLayers(collider, layerMask) || !caster.Cast(collider, limit, candidate)) return;
-    hit = candidate;
-    limit = candidate.DistanceMetres;
+  float distanceLimit = maximumMetres;
+  RayCaster rayCaster(ray);
+  ColliderTree::OfScene().VisitAlongRay(ray, distanceLimit, [&](const Collider& collider) {
+    RayHit candidateHit;
+    if (!IsOnLayers(collider, layerMask) || !rayCaster.Cast(collider, distanceLimit, candidateHit)) return;
+    hit = candidateHit;
+    distanceLimit = candidateHit.DistanceMetres;
   });
-  return static_cast<bool>(hit.Target);
+  return static_cast<bool>(hit.HitCollider);
 }
 
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask) {
   std::vector<RayHit> hits;
-  RayCaster caster(ray);
+  RayCaster rayCaster(ray);
   ColliderTree::OfScene().VisitAlongRay(ray, maximumMetres, [&](const Collider& collider) {
     RayHit hit;
-    if (IsOnLayers(collider, layerMask) && caster.Cast(collider, maximumMetres, hit)) hits.push_back(hit);
+    if (IsOnLayers(collider, layerMask) && rayCaster.Cast(collider, maximumMetres, hit)) hits.push_back(hit);
   });
   std::sort(hits.begin(), hits.end(),
             [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
@@ -110,12 +114,13 @@ std::vector<Ref<Collider>> OverlapBox(const Vector3& centre, const Vector3& half
                                       std::uint32_t layerMask) {
   Matrix4 boxToWorld = glm::mat4_cast(rotation);
   boxToWorld[3] = Vector4(centre, 1);
-  std::vector<Ref<Collider>> found;
+  std::vector<Ref<Collider>> foundColliders;
   ColliderTree::OfScene().VisitInArea(Bounds{-halfSize, halfSize}.Transformed(boxToWorld), [&](Collider& collider) {
-    const Ref<Collider> target(&collider);
-    if (target && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize)) found.push_back(target);
+    const Ref<Collider> candidateCollider(&collider);
+    if (candidateCollider && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize))
+      foundColliders.push_back(candidateCollider);
   });
-  return found;
+  return foundColliders;
 }
 
 }  // namespace plom

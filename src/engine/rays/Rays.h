@@ -12,11 +12,11 @@
 namespace plom {
 
 struct RayHit {
-  Ref<Collider> Target;
+  Ref<Collider> HitCollider;
   Vector3 Point{0};
   Vector3 Normal{0};
   float DistanceMetres = 0;
-  int Triangle = -1;  // its index in the mesh, only for mesh colliders
+  int Triangle = -1;  // index of the hit triangle in the mesh; -1 if the collider is not a MeshCollider
 };
 
 // Some shaders hide everything on one side of this plane: the side that the normal points away from. If a ray starts on

@@ -4,48 +4,49 @@
 
 namespace plom {
 
-Bounds SphereCollider::BoundsAt(const Matrix4& localToFrame) const {
+Bounds SphereCollider::TransformedBounds(const Matrix4& localToFrame) const {
   return Bounds::FromCentre(Centre, Vector3(Radius * 2)).Transformed(localToFrame);
 }
 
-bool SphereCollider::HasNewShape() const {
-  if (Centre == _lastCentre && Radius == _lastRadius) return false;
-  _lastCentre = Centre;
-  _lastRadius = Radius;
+bool SphereCollider::DetectShapeChange() const {
+  if (Centre == _lastCheckedCentre && Radius == _lastCheckedRadius) return false;
+  _lastCheckedCentre = Centre;
+  _lastCheckedRadius = Radius;
   return true;
 }
 
-std::optional<Collider::LocalHit> SphereCollider::Hit(const Vector3& origin, const Vector3& direction,
-                                                      float maximum) const {
-  // In double precision: at a distance of one kilometre, squares in float are too coarse for the radius.
-  const glm::dvec3 fromCentre = glm::dvec3(origin) - glm::dvec3(Centre), doubleDirection(direction);
+std::optional<Collider::LocalHit> SphereCollider::FindHit(const Vector3& origin, const Vector3& direction,
+                                                          float maximum) const {
+  // In double precision, because the squares of distances around one kilometre are too coarse in float.
+  const glm::dvec3 centreToRayOrigin = glm::dvec3(origin) - glm::dvec3(Centre), doubleDirection(direction);
   const double a = glm::dot(doubleDirection, doubleDirection);
-  const double b = glm::dot(fromCentre, doubleDirection);
-  const double c = glm::dot(fromCentre, fromCentre) - static_cast<double>(Radius) * Radius;
-  const double root = b * b - a * c;
-  if (c < 0 || root < 0) return {};
-  const double distance = (-b - std::sqrt(root)) / a;
+  const double b = glm::dot(centreToRayOrigin, doubleDirection);
+  const double c = glm::dot(centreToRayOrigin, centreToRayOrigin) - static_cast<double>(Radius) * Radius;
+  const double discriminant = b * b - a * c;
+  if (c < 0 || discriminant < 0) return {};
+  const double distance = (-b - std::sqrt(discriminant)) / a;
   if (!(distance >= 0 && distance <= maximum)) return {};
-  return LocalHit{static_cast<float>(distance), Vector3(fromCentre + doubleDirection * distance)};
+  return LocalHit{static_cast<float>(distance), Vector3(centreToRayOrigin + doubleDirection * distance)};
 }
 
-// An uneven scale shears the box in the sphere's local space. So the box point nearest to the centre is found by
-// iteration along one edge after another.
+// If the object has an uneven scale, the box has no right angles in the sphere's local space. So the point of the box
+// that is nearest to the sphere's centre is found by iteration, along one edge after another.
 bool SphereCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {
   const LocalFrame frame(Object());
   if (frame.HasZeroScale()) return false;
-  Vector3 nearestPoint = frame.Point(Vector3(boxToWorld[3])) - Centre;
-  std::array<Vector3, 3> edges;
-  for (int i = 0; i < 3; ++i) edges[i] = frame.Direction(Vector3(boxToWorld[i])) * halfSize[i];
-  Vector3 offsets(0);  // of the nearest point along each half edge, from -1 to 1
-  constexpr int ITERATIONS = 32;
-  for (int i = 0; i < 3 * ITERATIONS; ++i) {
-    const Vector3& edge = edges[i % 3];
-    const float lengthSquared = glm::dot(edge, edge);
+  Vector3 nearestPoint = frame.PointToLocal(Vector3(boxToWorld[3])) - Centre;
+  std::array<Vector3, 3> boxHalfEdges;
+  for (int i = 0; i < 3; ++i) boxHalfEdges[i] = frame.DirectionToLocal(Vector3(boxToWorld[i])) * halfSize[i];
+  Vector3 edgeOffsets(0);  // of nearestPoint along each half edge, from -1 to 1
+  constexpr int ITERATIONS_PER_EDGE = 32;
+  for (int i = 0; i < 3 * ITERATIONS_PER_EDGE; ++i) {
+    const Vector3& halfEdge = boxHalfEdges[i % 3];
+    const float lengthSquared = glm::dot(halfEdge, halfEdge);
     if (lengthSquared == 0) continue;
-    const float offset = std::clamp(offsets[i % 3] - glm::dot(edge, nearestPoint) / lengthSquared, -1.0f, 1.0f);
-    nearestPoint += edge * (offset - offsets[i % 3]);
-    offsets[i % 3] = offset;
+    const float edgeOffset =
+        std::clamp(edgeOffsets[i % 3] - glm::dot(halfEdge, nearestPoint) / lengthSquared, -1.0f, 1.0f);
+    nearestPoint += halfEdge * (edgeOffset - edgeOffsets[i % 3]);
+    edgeOffsets[i % 3] = edgeOffset;
   }
   return glm::length(nearestPoint) <= Radius;
 }

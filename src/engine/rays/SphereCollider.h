@@ -9,17 +9,17 @@ class SphereCollider : public Collider {
  public:
   Vector3 Centre{0};
   float Radius = 0.5f;
-  Bounds BoundsAt(const Matrix4& localToFrame) const override;
+  Bounds TransformedBounds(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
-  std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
+  std::optional<LocalHit> FindHit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasNewShape() const override;
+  bool DetectShapeChange() const override;
 
  private:
-  mutable Vector3 _lastCentre{0};
-  mutable float _lastRadius = 0;
+  mutable Vector3 _lastCheckedCentre{0};
+  mutable float _lastCheckedRadius = 0;
 };
 
 }  // namespace plom

@@ -9,7 +9,8 @@
 namespace plom {
 namespace {
 
-constexpr int CAMERA_CANVAS_ORDER = -1000000;  // behind every overlay
+// Added to the orders of camera canvases, so that these canvases are behind every overlay.
+constexpr int CAMERA_CANVAS_ORDER_OFFSET = -1000000;
 
 bool AcceptsPointers(const SceneObject& object) {
   if (!object.IsActive() || object.IsBeingDestroyed()) return false;
@@ -20,13 +21,13 @@ bool AcceptsPointers(const SceneObject& object) {
 
 void CollectShownWidgets(SceneObject& object, bool isOverlay, ShownWidgets& widgets) {
   if (!AcceptsPointers(object)) return;
-  const Rectangle screen{{}, ScreenSize()};
+  const Rectangle screenArea{{}, ScreenSize()};
   if (const auto* rect = object.Get<RectTransform>(); rect && isOverlay) rect->PlaceObject();
   if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && isOverlay)
-    if (!RectOf(object).ScreenRectangle().Overlaps(screen)) return;
+    if (!RectOf(object).ScreenRectangle().Overlaps(screenArea)) return;
   const auto* graphic = object.Get<Graphic>();
   if (graphic && graphic->IsEnabled() && graphic->IsHittable &&
-      (!isOverlay || PaintedBoundsOf(*graphic).Overlaps(screen)))
+      (!isOverlay || PaintedBoundsOf(*graphic).Overlaps(screenArea)))
     widgets.emplace_back(&object);
   for (SceneObject* child : object.Children()) CollectShownWidgets(*child, isOverlay, widgets);
 }
@@ -42,19 +43,19 @@ ShownWidgets ListShownWidgets() {
 }
 
 // Collects the widgets at a point, in the order in which they are painted. toLocal transforms the point to an object's
-// local space. Widgets outside their mask or below a CanvasGroup that lets pointers pass are left out.
+// local space. Skips masked widgets if the point is outside the mask, and groups that do not block pointers.
 void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>(const SceneObject&)>& toLocal,
                  std::vector<PointerHit>& hits) {
   if (!AcceptsPointers(object)) return;
   const auto* rect = object.Get<RectTransform>();
   if (rect) rect->PlaceObject();
-  const std::optional<Vector3> point = rect ? toLocal(object) : std::nullopt;
+  const std::optional<Vector3> localPoint = rect ? toLocal(object) : std::nullopt;
   if (const auto* mask = object.Get<Mask>();
-      mask && mask->IsEnabled() && (!point || !rect->LocalRectangle().Contains(*point)))
+      mask && mask->IsEnabled() && (!localPoint || !rect->LocalRectangle().Contains(*localPoint)))
     return;
   const auto* graphic = object.Get<Graphic>();
-  if (graphic && point && graphic->IsEnabled() && graphic->IsHittable && graphic->Hits(Vector2(*point)))
-    hits.push_back({&object, object.ToWorld(*point), -object.Forward(), 0, true});
+  if (graphic && localPoint && graphic->IsEnabled() && graphic->IsHittable && graphic->IsHitAt(Vector2(*localPoint)))
+    hits.push_back({&object, object.ToWorld(*localPoint), -object.Forward(), 0, true});
   for (SceneObject* child : object.Children()) CollectHits(*child, toLocal, hits);
 }
 
@@ -63,17 +64,17 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
 void Canvas::OnCreated() { Object().GetOrAdd<RectTransform>(); }
 
 void Canvas::OnEnabled() {
-  ActiveList<Canvas>::Enter(this);
+  ActiveList<Canvas>::Add(this);
   RegisterPointerSurface(*this);
-  SetShownWidgets(&ListShownWidgets);
+  SetShownWidgetsFunction(&ListShownWidgets);
 }
 
-void Canvas::OnDisabled() { ActiveList<Canvas>::Leave(this); }
+void Canvas::OnDisabled() { ActiveList<Canvas>::Remove(this); }
 
-void Canvas::SetScaler(const Vector2& referenceSize, float matchHeight) {
+void Canvas::SetReferenceSize(const Vector2& referenceSize, float heightWeight) {
   _referenceSize = referenceSize;
-  _matchHeight = matchHeight;
-  Object().SubtreeChanged();
+  _heightWeight = heightWeight;
+  Object().MarkSubtreeChanged();
 }
 
 Canvas* Canvas::ParentCanvas() const {
@@ -82,15 +83,15 @@ Canvas* Canvas::ParentCanvas() const {
 }
 
 bool Canvas::IsScreenSpace() const {
-  const Canvas* parent = ParentCanvas();
-  return parent ? parent->IsScreenSpace() : Kind != CanvasKind::World;
+  const Canvas* parentCanvas = ParentCanvas();
+  return parentCanvas ? parentCanvas->IsScreenSpace() : Kind != CanvasKind::World;
 }
 
 float Canvas::ScaleFactor() const {
-  if (const Canvas* parent = ParentCanvas()) return parent->ScaleFactor();
+  if (const Canvas* parentCanvas = ParentCanvas()) return parentCanvas->ScaleFactor();
   if (!FillsScreen() || _referenceSize.x <= 0 || _referenceSize.y <= 0) return 1;
-  const Vector2 ratios = glm::log2(ScreenSize() / _referenceSize);
-  return std::exp2(glm::mix(ratios.x, ratios.y, _matchHeight));
+  const Vector2 logRatios = glm::log2(ScreenSize() / _referenceSize);
+  return std::exp2(glm::mix(logRatios.x, logRatios.y, _heightWeight));
 }
 
 const Camera* Canvas::CurrentCamera() const { return RenderCamera ? RenderCamera.Get() : Camera::Main(); }
@@ -112,17 +113,17 @@ void Canvas::PlaceObject() const {
 }
 
 Vector2 Canvas::ToPixels(const Vector3& worldPoint) const {
-  if (const Canvas* parent = ParentCanvas()) return parent->ToPixels(worldPoint);
+  if (const Canvas* parentCanvas = ParentCanvas()) return parentCanvas->ToPixels(worldPoint);
   const Camera* camera = FillsScreen() ? nullptr : CurrentCamera();
   return camera ? Vector2(camera->WorldToScreen(worldPoint)) : Vector2(worldPoint);
 }
 
-int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER : Order; }
+int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + CAMERA_CANVAS_ORDER_OFFSET : Order; }
 
-int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER; }
+int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER_OFFSET; }
 
-std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
-  if (ParentCanvas()) return {};  // the outer canvas returns the widgets of this one
+std::vector<PointerHit> Canvas::FindHits(const Vector2& pixel) const {
+  if (ParentCanvas()) return {};  // the outer canvas also returns the widgets of this canvas
   PlaceObject();
   std::vector<PointerHit> hits;
   if (FillsScreen()) {
@@ -134,12 +135,14 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
         hits);
   } else if (const Camera* camera = CurrentCamera()) {
     const Ray ray = camera->ScreenRay(pixel);
-    const auto onPlane = [&](const SceneObject& object) -> std::optional<Vector3> {
-      const float slope = glm::dot(ray.Direction, object.Forward());
-      const float distance = slope == 0 ? -1 : glm::dot(object.Position() - ray.Origin, object.Forward()) / slope;
-      return distance > 0 ? std::optional(object.ToLocal(ray.At(distance))) : std::nullopt;
+    const auto intersectPlaneOf = [&](const SceneObject& object) -> std::optional<Vector3> {
+      const float directionAlongNormal = glm::dot(ray.Direction, object.Forward());
+      const float rayDistance = directionAlongNormal == 0
+                                    ? -1
+                                    : glm::dot(object.Position() - ray.Origin, object.Forward()) / directionAlongNormal;
+      return rayDistance > 0 ? std::optional(object.ToLocal(ray.PointAt(rayDistance))) : std::nullopt;
     };
-    CollectHits(Object(), onPlane, hits);
+    CollectHits(Object(), intersectPlaneOf, hits);
     for (PointerHit& hit : hits) hit.DistanceMetres = glm::distance(hit.WorldPoint, ray.Origin);
   }
   std::reverse(hits.begin(), hits.end());
@@ -147,21 +150,22 @@ std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
 }
 
 const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
-  if (Canvas* parent = ParentCanvas()) return parent->Draw();
+  if (Canvas* parentCanvas = ParentCanvas()) return parentCanvas->Draw();
   PlaceObject();
-  const auto space = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
-  const auto layer = static_cast<std::uint32_t>(Object().Layer());
+  const auto drawSpace = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
+  const auto objectLayer = static_cast<std::uint32_t>(Object().Layer());
   const bool isUpToDate = _drawing && _drawnSubtreeVersion == Object().SubtreeVersion() &&
                           _drawnPlacementVersion == Object().PlacementVersion() && _drawnScreenSize == ScreenSize() &&
-                          _drawing->In == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
+                          _drawing->DrawSpace == drawSpace && _drawing->Order == DrawingOrder() &&
+                          _drawing->Layer == objectLayer;
   if (isUpToDate) return _drawing;
   LayOutNow(Object());
   CanvasPainter painter(FillsScreen());
   painter.Paint(Object());
   auto drawing = std::make_shared<CanvasDrawing>();
-  drawing->In = space;
+  drawing->DrawSpace = drawSpace;
   drawing->Order = DrawingOrder();
-  drawing->Layer = layer;
+  drawing->Layer = objectLayer;
   drawing->Batches = painter.TakeBatches();
   _drawing = std::move(drawing);
   _drawnSubtreeVersion = Object().SubtreeVersion();
@@ -172,18 +176,18 @@ const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
 
 void Canvas::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& canvas = static_cast<Canvas&>(copy);
-  canvas.Kind = Kind;
-  canvas.Order = Order;
-  canvas.RenderCamera = RenderCamera;
-  canvas.FacesCamera = FacesCamera;
-  canvas._referenceSize = _referenceSize;
-  canvas._matchHeight = _matchHeight;
+  auto& canvasCopy = static_cast<Canvas&>(copy);
+  canvasCopy.Kind = Kind;
+  canvasCopy.Order = Order;
+  canvasCopy.RenderCamera = RenderCamera;
+  canvasCopy.FacesCamera = FacesCamera;
+  canvasCopy._referenceSize = _referenceSize;
+  canvasCopy._heightWeight = _heightWeight;
 }
 
 Canvas* CanvasOf(const SceneObject& object) { return object.GetInParents<Canvas>(); }
 
-// World canvases are painted from far to near. Many small ones share batches if they look the same, because a draw call
+// World canvases are painted from far to near. Canvases with the same textures can share batches, because a draw call
 // for each canvas would be slow.
 std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
   std::vector<std::shared_ptr<const CanvasDrawing>> drawings;
@@ -204,9 +208,9 @@ std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases() {
     CanvasPainter& painter = painters.try_emplace({drawing->Order, drawing->Layer}, false).first->second;
     painter.Add(drawing->Batches, RectOf(canvas->Object()).ScreenRectangle());
   }
-  for (auto& [key, painter] : painters)
+  for (auto& [orderAndLayer, painter] : painters)
     drawings.push_back(std::make_shared<CanvasDrawing>(
-        CanvasDrawing{CanvasDrawing::Space::World, key.first, key.second, painter.TakeBatches()}));
+        CanvasDrawing{CanvasDrawing::Space::World, orderAndLayer.first, orderAndLayer.second, painter.TakeBatches()}));
   return drawings;
 }
 

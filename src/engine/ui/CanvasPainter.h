@@ -10,12 +10,12 @@ namespace plom {
 
 class Graphic;
 
-// The area that a batch covers. Pieces that are added one after another are usually close together, so Overlaps tests
-// them in groups first.
+// The area that a batch covers. To be fast, Overlaps first tests the bounds of groups of pieces, and then only the
+// pieces in the groups that overlap. Pieces that are added one after another are usually close together.
 class CoveredArea {
  public:
-  void Add(const Rectangle& piece);
-  bool Overlaps(const Rectangle& piece) const;
+  void Add(const Rectangle& pieceArea);
+  bool Overlaps(const Rectangle& pieceArea) const;
 
  private:
   std::vector<Rectangle> _pieceAreas, _groupAreas;
@@ -37,14 +37,15 @@ class CanvasPainter {
  private:
   bool MayBeVisible(const Graphic& graphic) const;
   void PaintGraphic(const Graphic& graphic);
-  // Paints a mask of this shape. If the shape is null, the mask is the object's rectangle.
+  // Paints a mask of this shape, or removes it if the kind is Unmask. If the shape is null, the mask is the object's
+  // rectangle.
   void PaintMask(const SceneObject& object, const Graphic* shape, CanvasShader kind);
   void Add(CanvasBatch piece, const Rectangle& area);
 
   std::vector<CanvasBatch> _batches;
   std::vector<CoveredArea> _coveredAreas;  // one for each batch
   bool _isOverlay;
-  float _alpha = 1;
+  float _groupAlpha = 1;
   int _maskDepth = 0;
   std::optional<Vector4> _clipPixels;
 };

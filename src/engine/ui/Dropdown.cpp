@@ -4,10 +4,10 @@
 
 namespace plom {
 namespace {
-constexpr int LIST_ORDER = 30000;    // in front of every screen
-constexpr int MAX_VISIBLE_ROWS = 6;  // if there is enough space; the list scrolls to the others
-constexpr float GAP = 4;             // between the field and its list, in canvas units
-constexpr Colour EDGE_COLOUR{0, 0, 0, 0.16f};
+constexpr int LIST_CANVAS_ORDER = 30000;  // in front of every screen
+constexpr int MAX_VISIBLE_ROWS = 6;       // fewer if there is no space; the user scrolls to the other rows
+constexpr float LIST_GAP = 4;             // between the field and its list, in canvas units
+constexpr Colour BORDER_COLOUR{0, 0, 0, 0.16f};
 }  // namespace
 
 void Dropdown::SetOptions(std::vector<std::string> options) {
@@ -16,9 +16,9 @@ void Dropdown::SetOptions(std::vector<std::string> options) {
 }
 
 void Dropdown::SetValue(int index) {
-  const int previous = _value;
+  const int previousValue = _value;
   SetValueSilently(index);
-  if (_value != previous) ValueChanged.Invoke(_value);
+  if (_value != previousValue) ValueChanged.Invoke(_value);
 }
 
 void Dropdown::SetValueSilently(int index) {
@@ -30,43 +30,44 @@ void Dropdown::Open() {
   const Canvas* fieldCanvas = CanvasOf(Object());
   if (IsOpen() || !fieldCanvas || _options.empty()) return;
   const Rectangle fieldArea = RectOf(Object()).ScreenRectangle();
-  const float scale = fieldCanvas->ScaleFactor();
+  const float pixelsPerUnit = fieldCanvas->ScaleFactor();
 
   _screenSizeWhenOpened = ScreenSize();
   _optionList = SceneObject::Create("DropdownList");
-  auto& canvas = _optionList->Add<Canvas>();
-  canvas.Order = LIST_ORDER;
-  auto& blocker = AddImage(*_optionList, "Blocker", CLEAR);
-  RectOf(blocker.Object()).Stretch();
-  blocker.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
+  auto& listCanvas = _optionList->Add<Canvas>();
+  listCanvas.Order = LIST_CANVAS_ORDER;
+  auto& screenCover = AddImage(*_optionList, "Blocker", TRANSPARENT);  // receives taps outside the list
+  RectOf(screenCover.Object()).FillParent();
+  screenCover.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
 
-  const float rowHeight = RowHeight * scale;
-  const float gap = GAP * scale;
-  const float fullHeight =
+  const float rowHeight = RowHeight * pixelsPerUnit;
+  const float listGap = LIST_GAP * pixelsPerUnit;
+  const float fullListHeight =
       rowHeight * static_cast<float>(std::min(MAX_VISIBLE_ROWS, static_cast<int>(_options.size())));
-  const float spaceBelow = fieldArea.Minimum.y - gap, spaceAbove = ScreenSize().y - fieldArea.Maximum.y - gap;
-  const bool opensUpwards = spaceBelow < fullHeight && spaceAbove > spaceBelow;
-  const float height = std::min(fullHeight, std::max(opensUpwards ? spaceAbove : spaceBelow, rowHeight));
-  const Vector2 corner = glm::round(
-      Vector2(fieldArea.Minimum.x, opensUpwards ? fieldArea.Maximum.y + gap : fieldArea.Minimum.y - height - gap));
-  const Vector2 size = glm::round(Vector2(fieldArea.Size().x, height));
-  const float border = std::max(1.0f, std::round(scale));
-  auto& edge = AddImage(*_optionList, "Edge", EDGE_COLOUR);
-  RectOf(edge.Object()).Place({0, 0}, size + 2 * border, corner - border);
-  auto& scroll = AddScrollView(*_optionList, "Options");
-  RectOf(scroll.Object()).Place({0, 0}, size, corner);
-  const float captionLeft = Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : gap;
+  const float spaceBelow = fieldArea.Minimum.y - listGap, spaceAbove = ScreenSize().y - fieldArea.Maximum.y - listGap;
+  const bool opensUpwards = spaceBelow < fullListHeight && spaceAbove > spaceBelow;
+  const float listHeight = std::min(fullListHeight, std::max(opensUpwards ? spaceAbove : spaceBelow, rowHeight));
+  const Vector2 listLowerLeft = glm::round(Vector2(
+      fieldArea.Minimum.x, opensUpwards ? fieldArea.Maximum.y + listGap : fieldArea.Minimum.y - listHeight - listGap));
+  const Vector2 listSize = glm::round(Vector2(fieldArea.Size().x, listHeight));
+  const float borderWidth = std::max(1.0f, std::round(pixelsPerUnit));
+  auto& listBorder = AddImage(*_optionList, "Edge", BORDER_COLOUR);
+  RectOf(listBorder.Object()).PlaceAtAnchor({0, 0}, listSize + 2 * borderWidth, listLowerLeft - borderWidth);
+  auto& scrollView = AddScrollView(*_optionList, "Options");
+  RectOf(scrollView.Object()).PlaceAtAnchor({0, 0}, listSize, listLowerLeft);
+  const float captionMargin =
+      Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : listGap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
     auto& row =
-        AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
+        AddButton(scrollView.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
     row.Object().Get<ImageGraphic>()->SetSprite({});
     row.Object().Get<ImageGraphic>()->SetTint(i == _value ? SELECTED_COLOUR : WHITE);
-    auto* text = row.Object().GetInChildren<TextGraphic>();
-    TextFormat format = Caption ? Caption->Format() : text->Format();
-    format.Size *= scale;
-    format.Tint = TEXT_COLOUR;
-    text->SetFormat(format);
-    RectOf(text->Object()).Stretch(captionLeft, 0, captionLeft, 0);
+    auto* rowText = row.Object().GetInChildren<TextGraphic>();
+    TextFormat rowFormat = Caption ? Caption->Format() : rowText->Format();
+    rowFormat.Size *= pixelsPerUnit;
+    rowFormat.Tint = TEXT_COLOUR;
+    rowText->SetFormat(rowFormat);
+    RectOf(rowText->Object()).FillParent(captionMargin, 0, captionMargin, 0);
     row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, rowHeight};
     row.Clicked.AddListener(this, [this, i] {
       Close();
@@ -89,11 +90,11 @@ void Dropdown::OnDisabled() {
 
 void Dropdown::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& dropdown = static_cast<Dropdown&>(copy);
-  dropdown.Caption = map.Find(Caption);
-  dropdown.RowHeight = RowHeight;
-  dropdown._options = _options;
-  dropdown._value = _value;
+  auto& dropdownCopy = static_cast<Dropdown&>(copy);
+  dropdownCopy.Caption = map.Find(Caption);
+  dropdownCopy.RowHeight = RowHeight;
+  dropdownCopy._options = _options;
+  dropdownCopy._value = _value;
 }
 
 }  // namespace plom

@@ -11,8 +11,8 @@ namespace plom {
 class Dropdown : public Selectable {
  public:
   Event<int> ValueChanged;
-  Ref<TextGraphic> Caption;
-  float RowHeight = 44;  // canvas units
+  Ref<TextGraphic> Caption;  // shows the chosen text
+  float RowHeight = 44;      // canvas units
 
   const std::vector<std::string>& Options() const { return _options; }
   void SetOptions(std::vector<std::string> options);
@@ -21,7 +21,7 @@ class Dropdown : public Selectable {
   void SetValueSilently(int index);
 
   void Open();
-  void Close();  // a tap outside the list or a rotation of the phone closes it as well
+  void Close();  // a tap outside the list or a rotation of the phone closes the list as well
   bool IsOpen() const { return static_cast<bool>(_optionList); }
 
   void OnEveryFrame() override;
@@ -33,7 +33,7 @@ class Dropdown : public Selectable {
 
  private:
   std::vector<std::string> _options;
-  int _value = 0;
+  int _value = 0;  // index of the chosen option
   Ref<SceneObject> _optionList;
   Vector2 _screenSizeWhenOpened{0};
 };

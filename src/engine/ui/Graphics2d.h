@@ -14,7 +14,7 @@ namespace plom {
 
 class Graphic : public Component {
  public:
-  bool IsHittable = true;  // if false, touches pass through it
+  bool IsHittable = true;  // if false, touches pass through the graphic
 
   Colour Tint() const { return _tint; }
   void SetTint(Colour tint);
@@ -22,17 +22,18 @@ class Graphic : public Component {
   // Sets a second tint for the state of a widget, such as pressed or disabled. Both tints are multiplied.
   void SetStateTint(Colour tint);
   Colour CombinedTint() const;
-  const MaterialPtr& CustomMaterial() const { return _material; }
+  const MaterialPtr& CustomMaterial() const { return _customMaterial; }
   void SetCustomMaterial(MaterialPtr material);
 
-  // Makes the canvas paint again. All setters call it.
-  void Invalidate() { Object().SubtreeChanged(); }
+  // Makes the canvas paint again. All setters call this function.
+  void Invalidate() { Object().MarkSubtreeChanged(); }
   // Adds triangles in canvas units, relative to the pivot. The area is the graphic's rectangle.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
-  // Returns the area that Paint may cover. If it is not visible, Paint is not called.
+  // Returns the area that Paint may cover. On overlays, Paint is not called if this area is not visible.
   virtual Rectangle PaintedArea(const Rectangle& area) const { return area; }
-  virtual bool Hits(const Vector2& localPoint) const;  // by default, true in its rectangle
-  // Returns the size that shows everything at the current width. Negative if there is no preferred size.
+  virtual bool IsHitAt(const Vector2& localPoint) const;  // by default, true in its rectangle
+  // Returns the size that the complete content needs. Texts return their width without wrapping, and their height at
+  // the current width. Negative if the graphic has no preferred size.
   virtual Vector2 PreferredSize() const { return Vector2(-1); }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -40,10 +41,10 @@ class Graphic : public Component {
  private:
   Colour _tint = WHITE;
   Colour _stateTint = WHITE;
-  MaterialPtr _material;
+  MaterialPtr _customMaterial;
 };
 
-// Makes an object and all its children transparent or disabled.
+// Makes an object and all its children transparent, or disables them.
 class CanvasGroup : public Component {
  public:
   bool Interactable = true;
@@ -57,10 +58,10 @@ class CanvasGroup : public Component {
   float _alpha = 1;
 };
 
-// Clips its children to its rectangle, or to the shape of its own image.
+// Clips the object's children to its rectangle or, if ClipsToImageShape is true, to the shape of its image.
 class Mask : public Component {
  public:
-  bool UsesImageShape = false;
+  bool ClipsToImageShape = false;
   bool ShowsOwnImage = true;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
@@ -77,7 +78,7 @@ class ImageGraphic : public Graphic {
  public:
   enum class FillMethod { None, Horizontal, Vertical, Radial };
 
-  const Sprite& Picture() const { return _sprite; }
+  const Sprite& CurrentSprite() const { return _sprite; }
   void SetSprite(Sprite sprite);
   void SetTexture(TexturePtr texture) { SetSprite({std::move(texture)}); }
   // Shows only a part of the image: from the left, from the bottom, or a sector round the centre that starts at the
@@ -97,18 +98,19 @@ class ImageGraphic : public Graphic {
   Sprite _sprite;
   FillMethod _fillMethod = FillMethod::None;
   float _fillAmount = 1;
-  bool _clockwise = true;
-  bool _preserveAspect = false;
-  Rectangle _uv{{0, 0}, {1, 1}};
+  bool _isFillClockwise = true;
+  bool _preservesAspect = false;
+  Rectangle _uvRectangle{{0, 0}, {1, 1}};
 };
 
 class TextGraphic : public Graphic {
  public:
   const std::string& Text() const { return _text; }
   void SetText(std::string text);
-  const TextFormat& Format() const { return _format; }
+  const TextFormat& Format() const { return _textFormat; }
   void SetFormat(TextFormat format);
-  // Returns the layout in a rectangle of this size. It is cached until the text, the format or the size changes.
+  // Returns the layout of the text in a rectangle of this size. The layout is cached until the text, the format or the
+  // size changes.
   const TextLayout& Layout(const Vector2& size) const;
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
@@ -118,15 +120,15 @@ class TextGraphic : public Graphic {
 
  private:
   std::string _text;
-  TextFormat _format;
-  mutable TextLayout _layout;
-  mutable Vector2 _layoutSize{-1};
+  TextFormat _textFormat;
+  mutable TextLayout _textLayout;
+  mutable Vector2 _textLayoutSize{-1};
   mutable Vector2 _preferredSize{-1};
   mutable float _widthForPreferredSize = 0;
 };
 
-// Draws any triangles, in canvas units relative to the pivot. HitTest, if it is set, replaces the test of the
-// rectangle.
+// Draws the triangles of SetTriangles, in canvas units relative to the pivot. If HitTest is set, this function decides
+// whether a touch hits the graphic. Otherwise, touches hit the whole rectangle.
 class MeshGraphic : public Graphic {
  public:
   std::function<bool(const Vector2& localPoint)> HitTest;
@@ -134,7 +136,7 @@ class MeshGraphic : public Graphic {
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
   Rectangle PaintedArea(const Rectangle& area) const override;
-  bool Hits(const Vector2& localPoint) const override;
+  bool IsHitAt(const Vector2& localPoint) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

@@ -12,7 +12,7 @@ constexpr double BLINK_SECONDS = 0.5;
 constexpr float SELECTION_ALPHA = 0.35f;
 constexpr char32_t PASSWORD_CHARACTER = U'•';
 
-Ref<InputField> focusedField;  // receives the keys
+Ref<InputField> focusedField;  // receives typed keys
 
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
@@ -35,31 +35,31 @@ void InputField::SetText(std::string text) {
 void InputField::SetTextSilently(std::string text) {
   _text = std::move(text);
   _caretIndex = ToCodePoints(_text).size();
-  UpdateDisplay();
+  ShowTextAndCaret();
 }
 
 void InputField::Focus() {
   if (_isFocused || !IsInteractable()) return;
-  if (const Ref<InputField> previous = std::exchange(focusedField, this)) previous->Unfocus();
+  if (const Ref<InputField> previousField = std::exchange(focusedField, this)) previousField->Unfocus();
   if (!(focusedField == this)) return;  // a listener of EditEnded has focused another field
   _isFocused = true;
   _isAllSelected = SelectsAllOnFocus;
-  _blinkStartSeconds = CurrentClock().FrameSeconds();
-  if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
-  UpdateDisplay();
+  _blinkStartedAt = CurrentClock().FrameStartedAt();
+  if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(AcceptedKind));
+  ShowTextAndCaret();
   Focused.Invoke();
 }
 
 void InputField::Unfocus() {
   if (!std::exchange(_isFocused, false)) return;
   if (CurrentPhone().Screen) CurrentPhone().Screen->HideKeyboard();
-  UpdateDisplay();
+  ShowTextAndCaret();
   EditEnded.Invoke(_text);
 }
 
 void InputField::OnEnabled() {
   Selectable::OnEnabled();
-  UpdateDisplay();
+  ShowTextAndCaret();
 }
 
 void InputField::OnDisabled() {
@@ -67,57 +67,60 @@ void InputField::OnDisabled() {
   Unfocus();
 }
 
-// Returns the position between two characters that is nearest to the pointer.
+// Returns the index of the caret position that is nearest to the pointer.
 std::size_t InputField::CaretIndexAt(const PointerEvent& pointer) const {
-  const auto& rect = RectOf(TextArea->Object());
-  const Vector2 point = Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
-  const auto& carets = TextArea->Layout(rect.Size()).Carets;
-  const auto distance = [&](const Vector2& caret) {
-    return std::abs(caret.x - point.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - point.y);
+  const auto& textRect = RectOf(TextArea->Object());
+  const Vector2 pointInText =
+      Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - textRect.LocalRectangle().Minimum;
+  const auto& carets = TextArea->Layout(textRect.Size()).Carets;
+  const auto distanceToCaret = [&](const Vector2& caret) {
+    return std::abs(caret.x - pointInText.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - pointInText.y);
   };
-  const auto nearest = std::min_element(carets.begin(), carets.end(),
-                                        [&](const Vector2& a, const Vector2& b) { return distance(a) < distance(b); });
-  return static_cast<std::size_t>(nearest - carets.begin());
+  const auto nearestCaret = std::min_element(carets.begin(), carets.end(), [&](const Vector2& a, const Vector2& b) {
+    return distanceToCaret(a) < distanceToCaret(b);
+  });
+  return static_cast<std::size_t>(nearestCaret - carets.begin());
 }
 
 void InputField::OnReleased(const PointerEvent& pointer) {
   Selectable::OnReleased(pointer);
   if (State() != GestureState::Ended) return;  // the release was not a click
   const bool wasFocused = _isFocused;
-  const std::size_t caret = TextArea ? CaretIndexAt(pointer) : 0;  // before Focus scrolls the text
+  const std::size_t caretIndex = TextArea ? CaretIndexAt(pointer) : 0;  // must be found before Focus scrolls the text
   Focus();
   if (!TextArea || (SelectsAllOnFocus && !wasFocused)) return;
   _isAllSelected = false;
-  _caretIndex = std::min(caret, ToCodePoints(_text).size());
-  UpdateDisplay();
+  _caretIndex = std::min(caretIndex, ToCodePoints(_text).size());
+  ShowTextAndCaret();
 }
 
 void InputField::OnEveryFrame() {
   Selectable::OnEveryFrame();
   if (!_isFocused) return;
   if (!IsInteractable()) return Unfocus();
-  const auto pressed = PressedPointers();
-  const bool isOutside = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& pointer) {
-    return !pointer.Hit.Target || !pointer.Hit.Target->IsChildOf(Object());
-  });
-  if (isOutside) return Unfocus();
+  const auto pressedPointers = PressedPointers();
+  const bool isPressedOutside =
+      std::any_of(pressedPointers.begin(), pressedPointers.end(), [&](const PointerEvent& pointer) {
+        return !pointer.Hit.HitObject || !pointer.Hit.HitObject->IsChildOf(Object());
+      });
+  if (isPressedOutside) return Unfocus();
   for (const KeyInput& key : std::vector(CurrentPhone().Touches->Keys())) {
     HandleKey(key);
     if (!_isFocused) return;
   }
-  if (TextArea && RectOf(TextArea->Object()).Size() != _areaSizeAtCaret) PlaceCaret();
-  const double elapsed = CurrentClock().FrameSeconds() - _blinkStartSeconds;
-  if (Caret) Caret->SetEnabled(_isAllSelected || std::fmod(elapsed, 2 * BLINK_SECONDS) < BLINK_SECONDS);
+  if (TextArea && RectOf(TextArea->Object()).Size() != _areaSizeWhenCaretPlaced) PlaceCaret();
+  const double blinkingSeconds = CurrentClock().FrameStartedAt() - _blinkStartedAt;
+  if (Caret) Caret->SetEnabled(_isAllSelected || std::fmod(blinkingSeconds, 2 * BLINK_SECONDS) < BLINK_SECONDS);
 }
 
 void InputField::HandleKey(const KeyInput& key) {
   std::u32string letters = ToCodePoints(_text);
   _caretIndex = std::min(_caretIndex, letters.size());
-  _blinkStartSeconds = CurrentClock().FrameSeconds();
+  _blinkStartedAt = CurrentClock().FrameStartedAt();
   const auto iteratorAt = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
-  const auto insert = [&](char32_t letter) {
-    const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
-    if (!isFull && CanInsert(letter, letters)) letters.insert(iteratorAt(_caretIndex++), letter);
+  const auto insertLetter = [&](char32_t letter) {
+    const bool isTextFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
+    if (!isTextFull && CanInsert(letter, letters)) letters.insert(iteratorAt(_caretIndex++), letter);
   };
   using Key = KeyInput::Key;
   const bool changesText = key.Special == Key::None || key.Special == Key::Backspace || key.Special == Key::Delete;
@@ -138,39 +141,40 @@ void InputField::HandleKey(const KeyInput& key) {
     case Key::End: _caretIndex = letters.size(); break;
     case Key::Enter:
       if (!IsMultiLine) return Unfocus();
-      insert(U'\n');
+      insertLetter(U'\n');
       break;
     case Key::Escape:
     case Key::Back: return Unfocus();
     case Key::None:
-      for (const char32_t letter : ToCodePoints(key.Text)) insert(letter);
+      for (const char32_t letter : ToCodePoints(key.Text)) insertLetter(letter);
   }
-  const std::string text = FromCodePoints(letters);
-  const bool isChanged = text != _text;
-  _text = text;
-  UpdateDisplay();
-  if (isChanged) ValueChanged.Invoke(_text);
+  const std::string newText = FromCodePoints(letters);
+  const bool hasTextChanged = newText != _text;
+  _text = newText;
+  ShowTextAndCaret();
+  if (hasTextChanged) ValueChanged.Invoke(_text);
 }
 
-bool InputField::CanInsert(char32_t letter, const std::u32string& into) const {
+bool InputField::CanInsert(char32_t letter, const std::u32string& currentText) const {
   const bool isDigit = letter >= U'0' && letter <= U'9';
-  const bool isSign = letter == U'-' && _caretIndex == 0 && !into.starts_with(U'-');
+  const bool isSign = letter == U'-' && _caretIndex == 0 && !currentText.starts_with(U'-');
   const bool isSeparator = letter == U'.' || letter == U',';  // of decimals or thousands
-  switch (Accepts) {
+  switch (AcceptedKind) {
     case Kind::Integer: return isDigit || isSign;
     case Kind::Decimal: return isDigit || isSign || isSeparator;
     default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
   }
 }
 
-void InputField::UpdateDisplay() {
+void InputField::ShowTextAndCaret() {
   if (TextArea) {
-    const bool isPassword = Accepts == Kind::Password;
-    std::string shown =
+    const bool isPassword = AcceptedKind == Kind::Password;
+    std::string shownText =
         isPassword ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), PASSWORD_CHARACTER)) : _text;
-    const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };  // records may contain them
-    if (!IsMultiLine) std::ranges::replace_if(shown, isLineEnd, ' ');
-    TextArea->SetText(std::move(shown));
+    // If the field has only one line, shows line ends as spaces, because texts from records may contain line ends.
+    const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };
+    if (!IsMultiLine) std::ranges::replace_if(shownText, isLineEnd, ' ');
+    TextArea->SetText(std::move(shownText));
   }
   if (Placeholder) Placeholder->SetEnabled(_text.empty());
   if (Caret) Caret->SetEnabled(_isFocused);
@@ -182,48 +186,48 @@ void InputField::UpdateDisplay() {
 
 void InputField::PlaceCaret() {
   if (!Caret || !TextArea) return;
-  _areaSizeAtCaret = RectOf(TextArea->Object()).Size();
-  const auto& carets = TextArea->Layout(_areaSizeAtCaret).Carets;
-  const Vector2 caret = carets[std::min(_caretIndex, carets.size() - 1)];
-  ScrollToCaret(caret, carets.back());
-  const float size = TextArea->Format().Size;
+  _areaSizeWhenCaretPlaced = RectOf(TextArea->Object()).Size();
+  const auto& carets = TextArea->Layout(_areaSizeWhenCaretPlaced).Carets;
+  const Vector2 caretPosition = carets[std::min(_caretIndex, carets.size() - 1)];
+  ScrollToCaret(caretPosition, carets.back());
+  const float fontSize = TextArea->Format().Size;
   // If all text is selected, the caret becomes as wide as the text, to show the selection.
   const float selectionWidth = _isAllSelected ? carets.back().x - carets.front().x : 0;
-  const Vector2 fromTop =
-      (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caret) - Vector2(0, _areaSizeAtCaret.y);
+  const Vector2 positionFromUpperLeft = (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caretPosition) -
+                                        Vector2(0, _areaSizeWhenCaretPlaced.y);
   Caret->SetTint(Caret->Tint().WithAlpha(selectionWidth > 0 ? SELECTION_ALPHA : 1));
   RectOf(Caret->Object())
-      .SetAnchors({0, 1}, {0, 1})  // because a growing field extends downwards
+      .SetAnchors({0, 1}, {0, 1})  // the upper left corner, because a growing field extends downwards
       .SetPivot({0.5f, 0.2f})
-      .SetSizeDelta({std::max({1.5f, size / 12, selectionWidth}), size * 1.2f})
-      .SetAnchoredPosition(fromTop);
+      .SetSizeDelta({std::max({1.5f, fontSize / 12, selectionWidth}), fontSize * 1.2f})
+      .SetAnchoredPosition(positionFromUpperLeft);
 }
 
 // If the text is wider than its window, scrolls it so that the caret is visible.
-void InputField::ScrollToCaret(const Vector2& caret, const Vector2& end) {
+void InputField::ScrollToCaret(const Vector2& caretPosition, const Vector2& textEnd) {
   if (!TextArea || TextArea->Format().Wrap) return;
-  const SceneObject* window = TextArea->Object().Parent();
-  if (!window || !window->Get<Mask>()) return;
-  RectTransform& rect = RectOf(TextArea->Object());
-  const float visibleWidth = rect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
-  const float minimum = std::max(-caret.x, std::min(0.0f, visibleWidth - end.x));
-  const float maximum = std::min(0.0f, visibleWidth - caret.x);
-  const Vector2 current = rect.AnchoredPosition();
-  const float offset = std::clamp(current.x, std::min(minimum, maximum), maximum);
-  if (offset != current.x) rect.SetAnchoredPosition({offset, current.y});
+  const SceneObject* textWindow = TextArea->Object().Parent();
+  if (!textWindow || !textWindow->Get<Mask>()) return;
+  RectTransform& textRect = RectOf(TextArea->Object());
+  const float visibleWidth = textRect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
+  const float minimumTextX = std::max(-caretPosition.x, std::min(0.0f, visibleWidth - textEnd.x));
+  const float maximumTextX = std::min(0.0f, visibleWidth - caretPosition.x);
+  const Vector2 textPosition = textRect.AnchoredPosition();
+  const float newTextX = std::clamp(textPosition.x, std::min(minimumTextX, maximumTextX), maximumTextX);
+  if (newTextX != textPosition.x) textRect.SetAnchoredPosition({newTextX, textPosition.y});
 }
 
 void InputField::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& field = static_cast<InputField&>(copy);
-  field.TextArea = map.Find(TextArea);
-  field.Placeholder = map.Find(Placeholder);
-  field.Caret = map.Find(Caret);
-  field.Accepts = Accepts;
-  field.MaximumCharacters = MaximumCharacters;
-  field.IsMultiLine = IsMultiLine;
-  field.SelectsAllOnFocus = SelectsAllOnFocus;
-  field._text = _text;
+  auto& fieldCopy = static_cast<InputField&>(copy);
+  fieldCopy.TextArea = map.Find(TextArea);
+  fieldCopy.Placeholder = map.Find(Placeholder);
+  fieldCopy.Caret = map.Find(Caret);
+  fieldCopy.AcceptedKind = AcceptedKind;
+  fieldCopy.MaximumCharacters = MaximumCharacters;
+  fieldCopy.IsMultiLine = IsMultiLine;
+  fieldCopy.SelectsAllOnFocus = SelectsAllOnFocus;
+  fieldCopy._text = _text;
 }
 
 }  // namespace plom

@@ -19,9 +19,9 @@ class InputField : public Selectable {
   Ref<TextGraphic> TextArea;
   Ref<TextGraphic> Placeholder;
   Ref<Graphic> Caret;
-  Kind Accepts = Kind::Text;
+  Kind AcceptedKind = Kind::Text;
   int MaximumCharacters = 0;  // 0 if unlimited
-  bool IsMultiLine = false;   // if true, the text area's format should wrap
+  bool IsMultiLine = false;   // lines only wrap if Wrap is set in the format of TextArea, too
   // If true, the first tap selects the whole text, so that the first key replaces it. The second tap places the caret.
   // Useful for short values with a unit.
   bool SelectsAllOnFocus = false;
@@ -44,17 +44,17 @@ class InputField : public Selectable {
  private:
   std::size_t CaretIndexAt(const PointerEvent& pointer) const;
   void HandleKey(const KeyInput& key);
-  bool CanInsert(char32_t letter, const std::u32string& into) const;
-  void UpdateDisplay();
+  bool CanInsert(char32_t letter, const std::u32string& currentText) const;
+  void ShowTextAndCaret();  // shows the placeholder if there is no text, and the caret only while focused
   void PlaceCaret();
-  void ScrollToCaret(const Vector2& caret, const Vector2& end);
+  void ScrollToCaret(const Vector2& caretPosition, const Vector2& textEnd);
 
   std::string _text;
   std::size_t _caretIndex = 0;  // the number of characters before the caret
   bool _isFocused = false;
   bool _isAllSelected = false;
-  double _blinkStartSeconds = 0;
-  Vector2 _areaSizeAtCaret{0};  // the size of the text area when the caret was placed
+  double _blinkStartedAt = 0;
+  Vector2 _areaSizeWhenCaretPlaced{0};
 };
 
 }  // namespace plom

@@ -1,5 +1,5 @@
 // Components that place their children in a row, a column or a grid. They run before the next drawing if anything on
-// the canvas has changed. After a change of a public field, call Object().SubtreeChanged().
+// the canvas has changed. After a change of a public member, call Object().MarkSubtreeChanged().
 #pragma once
 
 #include "Component.h"
@@ -15,7 +15,7 @@ struct Padding {
   Vector2 Total() const { return {Left + Right, Top + Bottom}; }
 };
 
-// Tells the parent's layout how large this object should be. Negative values are ignored.
+// Sets the sizes that the parent's layout uses for this object. Negative values are ignored.
 class LayoutElement : public Component {
  public:
   Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // FlexibleSize: weight for sharing the remaining space
@@ -25,7 +25,7 @@ class LayoutElement : public Component {
 
 class Layout : public Component {
  public:
-  Padding Inside;  // between the border and the children
+  Padding InnerPadding;  // between the border and the children
   TextAlignment ChildAlignment = TextAlignment::TopLeft;
 
   virtual Vector2 PreferredSize() const = 0;
@@ -36,8 +36,8 @@ class ListLayout : public Layout {
  public:
   bool IsVertical = true;
   float Spacing = 0;
-  // If true, the layout sets the size of its children: along the list their preferred size, or less if there is too
-  // little space; across it the full size.
+  // If true, the layout sets the width or height of its children. Along the list, they get their preferred size, or
+  // less if there is too little space. Across the list, they get its full size.
   bool ControlsWidth = true, ControlsHeight = true;
   // If true, the children share the space that remains along the list.
   bool ExpandsWidth = false, ExpandsHeight = false;
@@ -62,8 +62,8 @@ class GridLayout : public Layout {
   int ColumnCountFor(float width) const;
 };
 
-// For a row whose text is anchored to its edges. The row becomes as high as the text needs, but never lower than its
-// original height.
+// Calculates the preferred height of a row: as high as its text needs, but never lower than the row's original height.
+// The text must be anchored to the upper and the lower edge of the row.
 class TextRowLayout : public Layout {
  public:
   Ref<TextGraphic> Text;
@@ -73,7 +73,7 @@ class TextRowLayout : public Layout {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 
-// Gives its rectangle the preferred size of its content.
+// Sets the size of its object to the preferred size of the content.
 class ContentFitter : public Component {
  public:
   bool FitsWidth = false;

@@ -43,14 +43,14 @@ class RectTransform : public Component {
   RectTransform& SetSizeDelta(const Vector2& size);
   RectTransform& SetOffsetMin(const Vector2& offset);
   RectTransform& SetOffsetMax(const Vector2& offset);
-  // Only for layouts. Unlike SetSizeDelta, it does not change SizeBeforeLayout.
+  // Only for layouts. Unlike SetSizeDelta, this function does not change SizeBeforeLayout.
   RectTransform& SetSizeByLayout(const Vector2& size);
   const Vector2& SizeBeforeLayout() const { return _sizeBeforeLayout; }
   // Fills the parent except for these margins.
-  RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
-  // Gives it a fixed size at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the top right. The same
-  // point of this rectangle becomes its pivot.
-  RectTransform& Place(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
+  RectTransform& FillParent(float left = 0, float bottom = 0, float right = 0, float top = 0);
+  // Sets a fixed size, and puts the rectangle at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the
+  // top right. The same point of this rectangle becomes its pivot.
+  RectTransform& PlaceAtAnchor(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
 
   Vector2 Size() const;
   Rectangle LocalRectangle() const;  // relative to the pivot
@@ -62,14 +62,14 @@ class RectTransform : public Component {
   void OnObjectPlaced() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Update the position of the object, either with all its ancestors or alone. WorldCorners and ScreenRectangle do this
-  // themselves.
+  // Both functions update the position of the object. PlaceWithParents updates the positions of all ancestors first.
+  // WorldCorners and ScreenRectangle call PlaceWithParents themselves.
   void PlaceWithParents() const;
   void PlaceObject() const;
 
  private:
   RectTransform& SetOffsets(const Vector2& minimum, const Vector2& maximum);
-  RectTransform& UpdateAfterChange();
+  RectTransform& PlaceAndMarkChanged();
   void PlaceChildren() const;
   const RectTransform* ParentRect() const;
   Vector2 AnchorPoint(const RectTransform& parent) const;
@@ -82,7 +82,7 @@ class RectTransform : public Component {
   Vector2 _sizeBeforeLayout{100};
   // The anchor in the parent's frame at the last update of the position. std::nullopt if an update is necessary.
   mutable std::optional<Vector2> _anchorAtLastPlacement;
-  mutable bool _isPlacing = false;
+  mutable bool _isPlacingObject = false;
 };
 
 // Returns the RectTransform of an object, and adds it if there is none.

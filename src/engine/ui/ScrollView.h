@@ -1,5 +1,5 @@
-// Shows a part of some larger content, which the user scrolls by dragging. If the content fits, or does not scroll in
-// the direction of a drag, the drag is left to the gestures of the objects above.
+// Shows a part of some larger content, which the user scrolls by dragging. If the content cannot scroll in the
+// direction of a drag, other gestures can handle the drag.
 #pragma once
 
 #include "Gestures.h"
@@ -14,15 +14,16 @@ class ScrollView : public TransformGesture {
   Ref<RectTransform> Content;
   bool Horizontal = false;
   bool Vertical = true;
-  bool Inertia = true;
+  bool HasInertia = true;
   Ref<Scrollbar> HorizontalScrollbar, VerticalScrollbar;  // either may be null
 
   ScrollView();
 
-  // Which part of the content is visible: from (0, 0) at its lower left end to (1, 1). The top of a list is (0, 1).
+  // The scroll position, from (0, 0) at the lower left end of the content to (1, 1) at the upper right end. At the top
+  // of a list, it is (0, 1).
   Vector2 NormalisedPosition() const;
   void SetNormalisedPosition(const Vector2& position);
-  // Lays out the content, and scrolls so that this part of it is at the upper left, or as near to there as possible.
+  // Lays out the content, then scrolls until this entry is at the upper left, or as near to that corner as possible.
   void ScrollTo(const RectTransform& entry);
 
   void OnEveryFrame() override;
@@ -35,9 +36,9 @@ class ScrollView : public TransformGesture {
 
  private:
   void UpdateScrollbars();
-  void Drag();
+  void ScrollByDrag();
   void MoveContent(const Vector2& offset);
-  Vector2 Overshoot() const;  // how far the content is beyond its end
+  Vector2 Overshoot() const;  // how far the content is scrolled beyond its end, in canvas units
 
   Vector2 _velocity{0};      // in canvas units per second
   bool _wasDragged = false;  // in this frame

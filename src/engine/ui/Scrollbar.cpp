@@ -4,14 +4,16 @@ namespace plom {
 
 void Scrollbar::Show(float position, float visibleRatio) {
   if (!Handle) return;
-  constexpr float MIN_LENGTH = 0.06f;  // as a ratio of the bar
-  const float length = std::clamp(visibleRatio, MIN_LENGTH, 1.0f);
-  const float start = std::clamp(position, 0.0f, 1.0f) * (1 - length);
-  const Vector2 minimum = IsVertical ? Vector2(0, start) : Vector2(start, 0);
-  const Vector2 maximum = IsVertical ? Vector2(1, start + length) : Vector2(start + length, 1);
+  constexpr float MIN_HANDLE_RATIO = 0.06f;  // of the bar's length
+  const float handleRatio = std::clamp(visibleRatio, MIN_HANDLE_RATIO, 1.0f);
+  const float handleStart = std::clamp(position, 0.0f, 1.0f) * (1 - handleRatio);
+  const Vector2 handleMinimum = IsVertical ? Vector2(0, handleStart) : Vector2(handleStart, 0);
+  const Vector2 handleMaximum =
+      IsVertical ? Vector2(1, handleStart + handleRatio) : Vector2(handleStart + handleRatio, 1);
   if (const bool isVisible = visibleRatio < 1; Handle->Object().IsActiveSelf() != isVisible)
     Handle->Object().SetActive(isVisible);
-  if (Handle->AnchorMin() != minimum || Handle->AnchorMax() != maximum) Handle->SetAnchors(minimum, maximum);
+  if (Handle->AnchorMin() != handleMinimum || Handle->AnchorMax() != handleMaximum)
+    Handle->SetAnchors(handleMinimum, handleMaximum);
 }
 
 void Scrollbar::CopyTo(Component& copy, const CopyMap& map) const {

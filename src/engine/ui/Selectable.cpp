@@ -24,13 +24,13 @@ void Selectable::SetInteractable(bool interactable) {
 }
 
 void Selectable::OnEnabled() {
-  _currentColour.reset();
+  _shownColour.reset();
   UpdateColour();
 }
 
 void Selectable::OnEveryFrame() {
   if (IsSelected() && Pointers().empty() && PressedPointerCount() > 0) selectedWidget = nullptr;
-  UpdateColour();  // a CanvasGroup above or a colour may have changed
+  UpdateColour();  // a CanvasGroup around the widget or a colour may have changed
 }
 
 void Selectable::OnPressed(const PointerEvent&) {
@@ -42,8 +42,8 @@ void Selectable::OnPressed(const PointerEvent&) {
 
 // A press only counts as a click if the pointer is still on the widget at the release.
 void Selectable::OnReleased(const PointerEvent& pointer) {
-  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && pointer.Hit.Target &&
-                       pointer.Hit.Target->IsChildOf(Object());
+  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && pointer.Hit.HitObject &&
+                       pointer.Hit.HitObject->IsChildOf(Object());
   UpdateColour();
   if (!isClick) return;
   SetState(GestureState::Ended);
@@ -63,30 +63,32 @@ Colour Selectable::StateColour() const {
 }
 
 void Selectable::UpdateColour() {
-  const Colour newColour = StateColour();
-  if (_currentColour == newColour) return;
-  const double now = CurrentClock().FrameSeconds();
-  if (!_currentColour || newColour != _fadeEnd) {
-    _fadeStart = _currentColour.value_or(newColour);
-    _fadeEnd = newColour;
-    _fadeStartSeconds = now;
+  const Colour targetColour = StateColour();
+  if (_shownColour == targetColour) return;
+  const double now = CurrentClock().FrameStartedAt();
+  if (!_shownColour || targetColour != _fadeEndColour) {
+    _fadeStartColour = _shownColour.value_or(targetColour);
+    _fadeEndColour = targetColour;
+    _fadeStartedAt = now;
   }
-  const auto seconds = static_cast<float>(now - _fadeStartSeconds);
-  _currentColour = seconds < FadeSeconds ? Mix(_fadeStart, _fadeEnd, seconds / FadeSeconds) : newColour;
-  if (Graphic* target = Target ? Target.Get() : Object().Get<Graphic>()) target->SetStateTint(*_currentColour);
+  const auto fadingSeconds = static_cast<float>(now - _fadeStartedAt);
+  _shownColour =
+      fadingSeconds < FadeSeconds ? Mix(_fadeStartColour, _fadeEndColour, fadingSeconds / FadeSeconds) : targetColour;
+  if (Graphic* colouredGraphic = TintedGraphic ? TintedGraphic.Get() : Object().Get<Graphic>())
+    colouredGraphic->SetStateTint(*_shownColour);
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
-  auto& selectable = static_cast<Selectable&>(copy);
-  selectable.NormalColour = NormalColour;
-  selectable.HighlightedColour = HighlightedColour;
-  selectable.SelectedColour = SelectedColour;
-  selectable.FadeSeconds = FadeSeconds;
-  selectable.PressedColour = PressedColour;
-  selectable.DisabledColour = DisabledColour;
-  selectable.Target = map.Find(Target);
-  selectable._interactable = _interactable;
+  auto& selectableCopy = static_cast<Selectable&>(copy);
+  selectableCopy.NormalColour = NormalColour;
+  selectableCopy.HighlightedColour = HighlightedColour;
+  selectableCopy.SelectedColour = SelectedColour;
+  selectableCopy.FadeSeconds = FadeSeconds;
+  selectableCopy.PressedColour = PressedColour;
+  selectableCopy.DisabledColour = DisabledColour;
+  selectableCopy.TintedGraphic = map.Find(TintedGraphic);
+  selectableCopy._interactable = _interactable;
 }
 
 }  // namespace plom

@@ -11,18 +11,18 @@ namespace plom {
 class Selectable : public Gesture {
  public:
   Colour NormalColour = WHITE;
-  std::optional<Colour> HighlightedColour, SelectedColour;  // std::nullopt: NormalColour
+  std::optional<Colour> HighlightedColour, SelectedColour;  // std::nullopt if this state has no colour of its own
   Colour PressedColour{0.78f, 0.78f, 0.78f, 1};
   Colour DisabledColour{0.7f, 0.7f, 0.7f, 0.5f};
-  float FadeSeconds = 0.1f;  // from one colour to the next
-  Ref<Graphic> Target;       // shows the colours; null for the graphic on the same object
+  float FadeSeconds = 0.1f;    // from one colour to the next
+  Ref<Graphic> TintedGraphic;  // shows the colours; null for the graphic on the same object
 
-  bool IsInteractable() const;  // false if this widget or a CanvasGroup above is disabled
+  bool IsInteractable() const;  // false if this widget or a CanvasGroup around it is set to non-interactable
   void SetInteractable(bool interactable);
   bool IsPressed() const { return _isPressed; }
   bool IsSelected() const;  // true from the last press until a press somewhere else
   bool IsHighlighted() const { return _isHighlighted; }
-  void SetHighlighted(bool highlighted) { _isHighlighted = highlighted; }  // when the user's cursor is on it
+  void SetHighlighted(bool highlighted) { _isHighlighted = highlighted; }  // for widgets under the cursor
 
   void OnEnabled() override;
   void OnEveryFrame() override;
@@ -41,9 +41,9 @@ class Selectable : public Gesture {
   bool _interactable = true;
   bool _isPressed = false;
   bool _isHighlighted = false;
-  std::optional<Colour> _currentColour;  // std::nullopt: the next colour appears without fading
-  Colour _fadeStart, _fadeEnd;
-  double _fadeStartSeconds = 0;
+  std::optional<Colour> _shownColour;  // if std::nullopt, the next colour appears without fading
+  Colour _fadeStartColour, _fadeEndColour;
+  double _fadeStartedAt = 0;
 };
 
 }  // namespace plom

@@ -3,19 +3,21 @@
 namespace plom {
 
 void Slider::SetValue(float value) {
-  const float previous = _value;
+  const float previousValue = _value;
   SetValueSilently(value);
-  if (_value != previous) ValueChanged.Invoke(_value);
+  if (_value != previousValue) ValueChanged.Invoke(_value);
 }
 
 void Slider::SetValueSilently(float value) {
-  _value = std::max(Minimum, std::min(WholeNumbers ? std::round(value) : value, Maximum));
-  const Vector2 along = IsVertical() ? Vector2(0, 1) : Vector2(1, 0);
-  const Vector2 across = 1.0f - along;
-  const float position = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
-  if (Handle) Handle->SetAnchors(along * position + across * 0.5f, along * position + across * 0.5f);
+  _value = std::max(Minimum, std::min(UsesWholeNumbers ? std::round(value) : value, Maximum));
+  const Vector2 mainAxis = IsVertical() ? Vector2(0, 1) : Vector2(1, 0);
+  const Vector2 crossAxis = 1.0f - mainAxis;
+  const float handlePosition = IsReversed() ? 1 - NormalisedValue() : NormalisedValue();
+  if (Handle)
+    Handle->SetAnchors(mainAxis * handlePosition + crossAxis * 0.5f, mainAxis * handlePosition + crossAxis * 0.5f);
   if (FillArea)
-    FillArea->SetAnchors(along * (IsReversed() ? position : 0), along * (IsReversed() ? 1 : position) + across);
+    FillArea->SetAnchors(mainAxis * (IsReversed() ? handlePosition : 0),
+                         mainAxis * (IsReversed() ? 1 : handlePosition) + crossAxis);
 }
 
 void Slider::OnEnabled() {
@@ -26,7 +28,7 @@ void Slider::OnEnabled() {
 void Slider::OnPressed(const PointerEvent& pointer) {
   Selectable::OnPressed(pointer);
   if (!IsInteractable()) return;
-  SetState(GestureState::Began);  // cancels the gestures of a list around the slider
+  SetState(GestureState::Began);  // cancels other gestures, such as scrolling the list that contains the slider
   SetValueAt(pointer.Position);
 }
 
@@ -38,23 +40,24 @@ void Slider::SetValueAt(const Vector2& pixel) {
   const Canvas* canvas = CanvasOf(Object());
   const auto corners = RectOf(Object()).WorldCorners();
   const auto toPixels = [&](const Vector3& point) { return canvas ? canvas->ToPixels(point) : Vector2(point); };
-  Vector2 start = toPixels(corners[0]), end = toPixels(IsVertical() ? corners[1] : corners[3]);
-  if (IsReversed()) std::swap(start, end);
-  const Vector2 track = end - start;
-  const float ratio = glm::dot(pixel - start, track) / std::max(glm::dot(track, track), 1e-6f);
-  SetValue(glm::mix(Minimum, Maximum, std::clamp(ratio, 0.0f, 1.0f)));
+  Vector2 trackStart = toPixels(corners[0]), trackEnd = toPixels(IsVertical() ? corners[1] : corners[3]);
+  if (IsReversed()) std::swap(trackStart, trackEnd);
+  const Vector2 trackVector = trackEnd - trackStart;
+  const float ratioAlongTrack =
+      glm::dot(pixel - trackStart, trackVector) / std::max(glm::dot(trackVector, trackVector), 1e-6f);
+  SetValue(glm::mix(Minimum, Maximum, std::clamp(ratioAlongTrack, 0.0f, 1.0f)));
 }
 
 void Slider::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& slider = static_cast<Slider&>(copy);
-  slider.Minimum = Minimum;
-  slider.Maximum = Maximum;
-  slider.WholeNumbers = WholeNumbers;
-  slider.Direction = Direction;
-  slider.Handle = map.Find(Handle);
-  slider.FillArea = map.Find(FillArea);
-  slider._value = _value;
+  auto& sliderCopy = static_cast<Slider&>(copy);
+  sliderCopy.Minimum = Minimum;
+  sliderCopy.Maximum = Maximum;
+  sliderCopy.UsesWholeNumbers = UsesWholeNumbers;
+  sliderCopy.Direction = Direction;
+  sliderCopy.Handle = map.Find(Handle);
+  sliderCopy.FillArea = map.Find(FillArea);
+  sliderCopy._value = _value;
 }
 
 }  // namespace plom

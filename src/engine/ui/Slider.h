@@ -12,7 +12,7 @@ class Slider : public Selectable {
   Event<float> ValueChanged;
   float Minimum = 0;
   float Maximum = 1;
-  bool WholeNumbers = false;
+  bool UsesWholeNumbers = false;
   SliderDirection Direction = SliderDirection::LeftToRight;
   Ref<RectTransform> Handle;    // its anchors are moved to the position of the value
   Ref<RectTransform> FillArea;  // covers the part between the minimum and the value

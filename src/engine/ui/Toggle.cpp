@@ -17,14 +17,14 @@ void Toggle::SetOnSilently(bool on) {
 }
 
 void Toggle::SwitchOffOthers(bool silently) {
-  if (!_isOn || !_group) return;
-  for (const Ref<Toggle>& other : std::vector(_group->_toggles))
-    if (other && other != this) silently ? other->SetOnSilently(false) : other->SetOn(false);
+  if (!_isOn || !_toggleGroup) return;
+  for (const Ref<Toggle>& otherToggle : std::vector(_toggleGroup->_toggles))
+    if (otherToggle && otherToggle != this) silently ? otherToggle->SetOnSilently(false) : otherToggle->SetOn(false);
 }
 
 void Toggle::SetGroup(const Ref<ToggleGroup>& group) {
-  if (_group) std::erase(_group->_toggles, Ref<Toggle>(this));
-  _group = group;
+  if (_toggleGroup) std::erase(_toggleGroup->_toggles, Ref<Toggle>(this));
+  _toggleGroup = group;
   if (group) group->_toggles.emplace_back(this);
   SwitchOffOthers(true);
 }
@@ -35,7 +35,7 @@ void Toggle::OnEnabled() {
 }
 
 void Toggle::OnClicked() {
-  const bool mustStayOn = _isOn && _group && !_group->AllowsNone;
+  const bool mustStayOn = _isOn && _toggleGroup && !_toggleGroup->AllowsAllOff;
   if (!mustStayOn) SetOn(!_isOn);
 }
 
@@ -45,16 +45,16 @@ void Toggle::UpdateCheckmark() {
 
 void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
   Selectable::CopyTo(copy, map);
-  auto& toggle = static_cast<Toggle&>(copy);
-  toggle._isOn = _isOn;
-  toggle.Checkmark = map.Find(Checkmark);
-  // If the group was not copied, the copy belongs to no group.
-  if (const Ref<ToggleGroup> group = map.Find(_group); !(group == _group)) toggle.SetGroup(group);
+  auto& toggleCopy = static_cast<Toggle&>(copy);
+  toggleCopy._isOn = _isOn;
+  toggleCopy.Checkmark = map.Find(Checkmark);
+  // If the toggle was copied without its group, the copy belongs to no group.
+  if (const Ref<ToggleGroup> group = map.Find(_toggleGroup); !(group == _toggleGroup)) toggleCopy.SetGroup(group);
 }
 
 void ToggleGroup::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<ToggleGroup&>(copy).AllowsNone = AllowsNone;
+  static_cast<ToggleGroup&>(copy).AllowsAllOff = AllowsAllOff;
 }
 
 }  // namespace plom

@@ -12,13 +12,13 @@ class ToggleGroup;
 class Toggle : public Selectable {
  public:
   Event<bool> ValueChanged;
-  Ref<Graphic> Checkmark;  // shown while it is on
+  Ref<Graphic> Checkmark;  // shown while the toggle is on
 
   bool IsOn() const { return _isOn; }
   void SetOn(bool on);
   void SetOnSilently(bool on);
-  // At most one toggle of a group is on. Switching one on switches the others off, without events if it was done by
-  // SetOnSilently.
+  // Adds the toggle to a group, in which at most one toggle is on. Switching a toggle on switches the others off,
+  // without events if SetOnSilently is used.
   void SetGroup(const Ref<ToggleGroup>& group);
 
   void OnEnabled() override;
@@ -32,12 +32,12 @@ class Toggle : public Selectable {
   void UpdateCheckmark();
 
   bool _isOn = false;
-  Ref<ToggleGroup> _group;
+  Ref<ToggleGroup> _toggleGroup;
 };
 
 class ToggleGroup : public Component {
  public:
-  bool AllowsNone = false;  // if true, the user may switch off the last one
+  bool AllowsAllOff = false;  // if true, the user may switch off the only toggle that is on
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

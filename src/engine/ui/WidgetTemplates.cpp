@@ -5,46 +5,46 @@
 namespace plom {
 namespace {
 
-constexpr Vector2 WIDGET_SIZE{200, TOUCH_SIZE};
-constexpr float MARGIN = 12;
+constexpr Vector2 WIDGET_SIZE{200, TOUCH_TARGET_SIZE};
+constexpr float TEXT_MARGIN = 12;
 
-TexturePtr MakeDisc() {
-  constexpr int SIZE = 64;
-  Image image(SIZE, SIZE);
-  for (int y = 0; y < SIZE; ++y)
-    for (int x = 0; x < SIZE; ++x) {
-      const float distanceInside = SIZE / 2.0f - glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(distanceInside + 0.5f, 0.0f, 1.0f)));  // a soft edge
+TexturePtr CreateDiscTexture() {
+  constexpr int DISC_PIXELS = 64;
+  Image image(DISC_PIXELS, DISC_PIXELS);
+  for (int y = 0; y < DISC_PIXELS; ++y)
+    for (int x = 0; x < DISC_PIXELS; ++x) {
+      const float distanceInsideEdge = DISC_PIXELS / 2.0f - glm::length(Vector2(x, y) + 0.5f - DISC_PIXELS / 2.0f);
+      image.SetPixel(x, y, WHITE.WithAlpha(std::clamp(distanceInsideEdge + 0.5f, 0.0f, 1.0f)));  // makes the edge soft
     }
   return std::make_shared<Texture>(std::move(image));
 }
 
-const TexturePtr& Disc() {
-  static const TexturePtr disc = MakeDisc();
+const TexturePtr& DiscTexture() {
+  static const TexturePtr disc = CreateDiscTexture();
   return disc;
 }
 
-// A check mark of two strokes, because the fonts have none.
+// Draws a check mark of two strokes, because the fonts have no such character.
 MeshGraphic& AddCheckmark(SceneObject& box) {
-  auto& mark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
-  RectOf(mark.Object()).Stretch();
+  auto& checkmark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
+  RectOf(checkmark.Object()).FillParent();
   const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  mark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
-                     vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
-                    {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
-  mark.SetTint(ACCENT_COLOUR);
-  mark.IsHittable = false;
-  return mark;
+  checkmark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
+                          vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
+                         {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
+  checkmark.SetTint(ACCENT_COLOUR);
+  checkmark.IsHittable = false;
+  return checkmark;
 }
 
 }  // namespace
 
 Sprite RoundedSprite(float radius) {
-  const float half = static_cast<float>(Disc()->Width()) / 2;
-  return {Disc(), Vector4(half), half / radius};
+  const float discRadius = static_cast<float>(DiscTexture()->Width()) / 2;
+  return {DiscTexture(), Vector4(discRadius), discRadius / radius};
 }
 
-Sprite DiscSprite() { return {Disc()}; }
+Sprite DiscSprite() { return {DiscTexture()}; }
 
 SceneObject& AddRectangle(SceneObject& parent, std::string name) {
   SceneObject& object = *SceneObject::Create(std::move(name), &parent);
@@ -61,116 +61,116 @@ ImageGraphic& AddImage(SceneObject& parent, std::string name, Colour tint, Textu
 }
 
 TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, TextFormat format) {
-  auto& graphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
-  graphic.SetFormat(std::move(format));
-  graphic.SetText(std::move(text));
-  graphic.IsHittable = false;
-  return graphic;
+  auto& textGraphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
+  textGraphic.SetFormat(std::move(format));
+  textGraphic.SetText(std::move(text));
+  textGraphic.IsHittable = false;
+  return textGraphic;
 }
 
 Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
-  auto& image = AddImage(parent, std::move(name), ACCENT_COLOUR);
-  image.SetSprite(RoundedSprite());
-  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  auto& text = AddText(image.Object(), "Text", std::move(caption),
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
-  RectOf(text.Object()).Stretch(MARGIN / 2, MARGIN / 2, MARGIN / 2, MARGIN / 2);
-  image.Object().Add<TextRowLayout>().Text = &text;
-  return image.Object().Add<Button>();
+  auto& background = AddImage(parent, std::move(name), ACCENT_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& textGraphic = AddText(background.Object(), "Text", std::move(caption),
+                              {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Centre, .Tint = WHITE});
+  RectOf(textGraphic.Object()).FillParent(TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2, TEXT_MARGIN / 2);
+  background.Object().Add<TextRowLayout>().Text = &textGraphic;
+  return background.Object().Add<Button>();
 }
 
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
-  SceneObject& object = AddRectangle(parent, std::move(name));
-  RectOf(object).SetSizeDelta(WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);  // transparent, so that taps anywhere in the row count
-  auto& box = AddImage(object, "Box", FIELD_COLOUR);
-  box.SetSprite(RoundedSprite(5));
-  RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
-  MeshGraphic& mark = AddCheckmark(box.Object());
-  auto& text = AddText(object, "Text", std::move(caption),
-                       {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
-  RectOf(text.Object()).Stretch(26 + MARGIN, 0, 0, 0);
-  auto& toggle = object.Add<Toggle>();
-  toggle.Target = &box;
-  toggle.Checkmark = &mark;
+  SceneObject& toggleObject = AddRectangle(parent, std::move(name));
+  RectOf(toggleObject).SetSizeDelta(WIDGET_SIZE);
+  toggleObject.Add<ImageGraphic>().SetTint(TRANSPARENT);  // transparent, so that taps anywhere in the row count
+  auto& boxImage = AddImage(toggleObject, "Box", FIELD_COLOUR);
+  boxImage.SetSprite(RoundedSprite(5));
+  RectOf(boxImage.Object()).PlaceAtAnchor({0, 0.5f}, {26, 26});
+  MeshGraphic& checkmark = AddCheckmark(boxImage.Object());
+  auto& textGraphic = AddText(toggleObject, "Text", std::move(caption),
+                              {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
+  RectOf(textGraphic.Object()).FillParent(26 + TEXT_MARGIN, 0, 0, 0);
+  auto& toggle = toggleObject.Add<Toggle>();
+  toggle.TintedGraphic = &boxImage;
+  toggle.Checkmark = &checkmark;
   toggle.SetOnSilently(false);
   return toggle;
 }
 
 Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection direction) {
   const bool isVertical = direction >= SliderDirection::BottomToTop;
-  SceneObject& object = AddRectangle(parent, std::move(name));
-  RectOf(object).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);
-  const auto addTrack = [&](SceneObject& area, const char* part, Colour colour) {
-    auto& track = AddImage(area, part, colour);
-    track.SetSprite(RoundedSprite(3));
-    RectTransform& rect = RectOf(track.Object());
+  SceneObject& sliderObject = AddRectangle(parent, std::move(name));
+  RectOf(sliderObject).SetSizeDelta(isVertical ? Vector2(WIDGET_SIZE.y, WIDGET_SIZE.x) : WIDGET_SIZE);
+  sliderObject.Add<ImageGraphic>().SetTint(TRANSPARENT);
+  const auto addBar = [&](SceneObject& area, const char* part, Colour colour) {
+    auto& bar = AddImage(area, part, colour);
+    bar.SetSprite(RoundedSprite(3));
+    RectTransform& rect = RectOf(bar.Object());
     isVertical ? rect.SetAnchors({0.5f, 0}, {0.5f, 1}).SetSizeDelta({6, 0})
                : rect.SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, 6});
   };
-  addTrack(object, "Track", {0.78f, 0.82f, 0.86f, 1});
-  SceneObject& filled = AddRectangle(object, "Filled");
-  RectOf(filled).Stretch();
-  addTrack(filled, "Bar", ACCENT_COLOUR);
-  auto& handle = AddImage(object, "Handle", ACCENT_COLOUR);
+  addBar(sliderObject, "Track", {0.78f, 0.82f, 0.86f, 1});
+  SceneObject& filledPart = AddRectangle(sliderObject, "Filled");
+  RectOf(filledPart).FillParent();
+  addBar(filledPart, "Bar", ACCENT_COLOUR);
+  auto& handle = AddImage(sliderObject, "Handle", ACCENT_COLOUR);
   handle.SetSprite(DiscSprite());
   RectOf(handle.Object()).SetSizeDelta({24, 24});
-  auto& slider = object.Add<Slider>();
-  slider.Target = &handle;
+  auto& slider = sliderObject.Add<Slider>();
+  slider.TintedGraphic = &handle;
   slider.Handle = &RectOf(handle.Object());
-  slider.FillArea = &RectOf(filled);
+  slider.FillArea = &RectOf(filledPart);
   slider.Direction = direction;
   slider.SetValueSilently(0);
   return slider;
 }
 
 Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options) {
-  auto& field = AddImage(parent, std::move(name), FIELD_COLOUR);
-  field.SetSprite(RoundedSprite());
-  RectOf(field.Object()).SetSizeDelta(WIDGET_SIZE);
-  auto& text = AddText(field.Object(), "Caption", "",
-                       {.Size = WIDGET_TEXT_SIZE,
-                        .Alignment = TextAlignment::Left,
-                        .Tint = TEXT_COLOUR,
-                        .Wrap = false,
-                        .Overflow = TextFormat::TextOverflow::Ellipsis});
-  RectOf(text.Object()).Stretch(MARGIN, 0, 36, 0);
-  auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
+  auto& background = AddImage(parent, std::move(name), FIELD_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  auto& textGraphic = AddText(background.Object(), "Caption", "",
+                              {.Size = WIDGET_TEXT_SIZE,
+                               .Alignment = TextAlignment::Left,
+                               .Tint = TEXT_COLOUR,
+                               .Wrap = false,
+                               .Overflow = TextFormat::TextOverflow::Ellipsis});
+  RectOf(textGraphic.Object()).FillParent(TEXT_MARGIN, 0, 36, 0);
+  auto& arrow = AddRectangle(background.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
   arrow.SetTint(HINT_COLOUR);
   arrow.IsHittable = false;
   RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
-  auto& dropdown = field.Object().Add<Dropdown>();
-  dropdown.Caption = &text;
-  dropdown.RowHeight = TOUCH_SIZE;
+  auto& dropdown = background.Object().Add<Dropdown>();
+  dropdown.Caption = &textGraphic;
+  dropdown.RowHeight = TOUCH_TARGET_SIZE;
   dropdown.SetOptions(std::move(options));
   return dropdown;
 }
 
 InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder) {
-  auto& image = AddImage(parent, std::move(name), FIELD_COLOUR);
-  image.SetSprite(RoundedSprite());
-  RectOf(image.Object()).SetSizeDelta(WIDGET_SIZE);
-  SceneObject& window = AddRectangle(image.Object(), "Window");
-  RectOf(window).Stretch(MARGIN, 4, MARGIN, 4);
-  window.Add<Mask>();
-  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
-  auto& text = AddText(window, "Text", "", format);
-  RectOf(text.Object()).Stretch();
-  format.Tint = HINT_COLOUR;
-  format.Overflow = TextFormat::TextOverflow::Ellipsis;
-  auto& hint = AddText(window, "Placeholder", std::move(placeholder), format);
-  RectOf(hint.Object()).Stretch();
-  auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
+  auto& background = AddImage(parent, std::move(name), FIELD_COLOUR);
+  background.SetSprite(RoundedSprite());
+  RectOf(background.Object()).SetSizeDelta(WIDGET_SIZE);
+  SceneObject& textWindow = AddRectangle(background.Object(), "Window");
+  RectOf(textWindow).FillParent(TEXT_MARGIN, 4, TEXT_MARGIN, 4);
+  textWindow.Add<Mask>();
+  TextFormat textFormat{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
+  auto& textGraphic = AddText(textWindow, "Text", "", textFormat);
+  RectOf(textGraphic.Object()).FillParent();
+  textFormat.Tint = HINT_COLOUR;
+  textFormat.Overflow = TextFormat::TextOverflow::Ellipsis;
+  auto& hint = AddText(textWindow, "Placeholder", std::move(placeholder), textFormat);
+  RectOf(hint.Object()).FillParent();
+  auto& caret = AddImage(textGraphic.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
-  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret reserves this width in the text
-  auto& field = image.Object().Add<InputField>();
-  field.TextArea = &text;
-  field.Placeholder = &hint;
-  field.Caret = &caret;
-  field.SetTextSilently("");
-  return field;
+  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret keeps this width free for the caret
+  auto& inputField = background.Object().Add<InputField>();
+  inputField.TextArea = &textGraphic;
+  inputField.Placeholder = &hint;
+  inputField.Caret = &caret;
+  inputField.SetTextSilently("");
+  return inputField;
 }
 
 ScrollView& AddScrollView(SceneObject& parent, std::string name) {
@@ -180,18 +180,18 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   RectOf(content).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   content.Add<ListLayout>();
   content.Add<ContentFitter>();
-  auto& scroll = background.Object().Add<ScrollView>();
-  scroll.Viewport = &RectOf(background.Object());
-  scroll.Content = &RectOf(content);
-  SceneObject& bar = AddRectangle(background.Object(), "Scrollbar");
-  RectOf(bar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
-  auto& handle = AddImage(bar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
+  auto& scrollView = background.Object().Add<ScrollView>();
+  scrollView.Viewport = &RectOf(background.Object());
+  scrollView.Content = &RectOf(content);
+  SceneObject& scrollbar = AddRectangle(background.Object(), "Scrollbar");
+  RectOf(scrollbar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
+  auto& handle = AddImage(scrollbar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
   handle.SetSprite(RoundedSprite(2));
   handle.IsHittable = false;
-  scroll.VerticalScrollbar = &bar.Add<Scrollbar>();
-  scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
-  handle.Object().SetActive(false);  // until the list is longer than its window
-  return scroll;
+  scrollView.VerticalScrollbar = &scrollbar.Add<Scrollbar>();
+  scrollView.VerticalScrollbar->Handle = &RectOf(handle.Object()).FillParent();
+  handle.Object().SetActive(false);  // hidden until the list is longer than its window
+  return scrollView;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Functions that create the basic widgets with their default look. Callers may change it.
+// Functions that create the basic widgets with their default look. Callers may change this look.
 #pragma once
 
 #include <string>
@@ -20,7 +20,7 @@ inline constexpr Colour FIELD_COLOUR{0.91f, 0.93f, 0.95f, 1};
 inline constexpr Colour SELECTED_COLOUR{0.82f, 0.89f, 0.97f, 1};
 inline constexpr Colour ACCENT_COLOUR{0.1f, 0.42f, 0.72f, 1};
 inline constexpr float WIDGET_TEXT_SIZE = 18;
-inline constexpr float TOUCH_SIZE = 57;  // minimum for fingers in gloves: 9 mm, as a unit is 1/160 inch
+inline constexpr float TOUCH_TARGET_SIZE = 57;  // minimum for fingers in gloves: 9 mm, as a unit is 1/160 inch
 
 // A white rounded rectangle and a white disc, which can be tinted. The corners stay round when the rectangle is
 // stretched.

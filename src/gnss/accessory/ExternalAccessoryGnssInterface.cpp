@@ -10,10 +10,10 @@ void ExternalAccessoryGnssInterface::GetGnssDevicesAsync(const std::string& devi
                                                          GnssErrorCallback errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
   const LogPtr log = LogManager::GetLogger<ExternalAccessoryGnssInterface>();
-  const auto onDevices = [log, successCallback](const NativeDevice* found, int count) {
+  const auto onDevices = [log, successCallback](const NativeDevice* nativeDevices, int count) {
     std::vector<GnssDeviceInfo> devices;
     for (int i = 0; i < count; ++i) {
-      devices.push_back({found[i].Id, found[i].Name});
+      devices.push_back({nativeDevices[i].Id, nativeDevices[i].Name});
       log->LogInfoFormat("Device found. Id {0}, name {1}", devices.back().Id, devices.back().Name);
     }
     successCallback(devices);
@@ -22,8 +22,8 @@ void ExternalAccessoryGnssInterface::GetGnssDevicesAsync(const std::string& devi
     log->LogInfoFormat("Getting devices error callback message - {0}", error);
     errorCallback(ErrorReason(error));
   };
-  if (!NativeListing) return onError("This phone has no library for attached receivers.");
-  NativeListing(deviceNamePattern, onDevices, onError);
+  if (!ListNativeDevices) return onError("This phone has no library for attached receivers.");
+  ListNativeDevices(deviceNamePattern, onDevices, onError);
 }
 
 }  // namespace plom

@@ -13,8 +13,8 @@ struct ExternalAccessoryGnssInterface {
   using OnDevices = std::function<void(const NativeDevice* devices, int count)>;
   using OnError = std::function<void(const char* error)>;
 
-  // Lists the devices by the native library. Set only on phones with this library. Calls one of the callbacks once.
-  inline static std::function<void(const std::string& deviceNamePattern, OnDevices, OnError)> NativeListing;
+  // A function of the phone's native library. It calls one of the callbacks once. Null on phones without this library.
+  inline static std::function<void(const std::string& deviceNamePattern, OnDevices, OnError)> ListNativeDevices;
 
   static void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                   GnssErrorCallback errorCallback);

@@ -11,16 +11,16 @@
 namespace plom {
 namespace {
 
-constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Wait for devices timer started", "Wait for devices timer stopped",
-                                              "Device faind. Id {0}, name {1}"};
+constexpr DeviceSearch::LogTexts SEARCH_LOG_TEXTS{"Wait for devices timer started", "Wait for devices timer stopped",
+                                                  "Device faind. Id {0}, name {1}"};
 
-double ToDegrees(double degreesAndMinutes) {
-  constexpr double DEGREES_SHIFT = 100, MINUTES = 60;
-  const double degrees = std::trunc(degreesAndMinutes / DEGREES_SHIFT);
-  return degrees + (degreesAndMinutes / DEGREES_SHIFT - degrees) * DEGREES_SHIFT / MINUTES;
+double NmeaToDegrees(double degreesAndMinutes) {
+  constexpr double DEGREES_FACTOR = 100, MINUTES_PER_DEGREE = 60;
+  const double degrees = std::trunc(degreesAndMinutes / DEGREES_FACTOR);
+  return degrees + (degreesAndMinutes / DEGREES_FACTOR - degrees) * DEGREES_FACTOR / MINUTES_PER_DEGREE;
 }
 
-Duration TimeOfDay(const nmeaTIME& utc) {
+Duration UtcTimeOfDay(const nmeaTIME& utc) {
   using namespace std::chrono;
   const year_month_day date(year(utc.year), month(static_cast<unsigned>(utc.mon)), day(static_cast<unsigned>(utc.day)));
   const auto isWithin = [](int value, int end) { return value >= 0 && value < end; };
@@ -34,7 +34,7 @@ Duration TimeOfDay(const nmeaTIME& utc) {
 
 std::string ToString(const nmeaINFO& info, std::string_view separator) {
   std::string text;
-  const auto add = [&](std::string_view name, const std::string& value) {
+  const auto addValue = [&](std::string_view name, const std::string& value) {
     if (!text.empty()) text += separator;
     text += std::string(name) + " :" + value;
   };
@@ -42,15 +42,15 @@ std::string ToString(const nmeaINFO& info, std::string_view separator) {
     const auto& value = info.*member;
     using Value = std::remove_cvref_t<decltype(value)>;
     if constexpr (std::is_same_v<Value, nmeaTIME>) {
-      add(name, Format("utc - {0}:{1}:{2}:{3}:{4}:{5}:{6}", value.year, value.mon, value.day, value.hour, value.min,
-                       value.sec, value.hsec));
+      addValue(name, Format("utc - {0}:{1}:{2}:{3}:{4}:{5}:{6}", value.year, value.mon, value.day, value.hour,
+                            value.min, value.sec, value.hsec));
     } else if constexpr (std::is_same_v<Value, nmeaSATINFO>) {
-      add(std::string(name) + ".inuse", std::to_string(value.inuse));
-      add(std::string(name) + ".inview", std::to_string(value.inview));
+      addValue(std::string(name) + ".inuse", std::to_string(value.inuse));
+      addValue(std::string(name) + ".inview", std::to_string(value.inview));
     } else if constexpr (std::is_same_v<Value, char>) {
-      add(name, value ? std::string(1, value) : std::string());
+      addValue(name, value ? std::string(1, value) : std::string());
     } else {
-      add(name, Format("{0}", value));
+      addValue(name, Format("{0}", value));
     }
   });
   return text;
@@ -59,7 +59,7 @@ std::string ToString(const nmeaINFO& info, std::string_view separator) {
 ExternalAccessoryGnssProvider::ExternalAccessoryGnssProvider(std::shared_ptr<IExternalAccessory> accessory)
     : _log(LogManager::GetLogger<ExternalAccessoryGnssProvider>()),
       _accessory(std::move(accessory)),
-      _deviceSearch(_log, SEARCH_TEXTS) {
+      _deviceSearch(_log, SEARCH_LOG_TEXTS) {
   ThrowIfEmpty(_accessory, "accessory");
 }
 
@@ -80,30 +80,33 @@ void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& de
     _log->LogInfo("Connection success!");
     successCallback(name, address);
   };
-  const auto fail = [this, errorCallback](const std::string& error) {
+  const auto reportError = [this, errorCallback](const std::string& error) {
     _log->LogInfoFormat("Connection failed error: {0}", error);
     errorCallback(ErrorReason(error));
   };
-  const auto receive = [this, dataReceivedCallback](const nmeaINFO& info) { dataReceivedCallback(ReadFix(info)); };
+  const auto handleRecord = [this, dataReceivedCallback](const nmeaINFO& info) {
+    dataReceivedCallback(ConvertToFix(info));
+  };
   _log->LogInfoFormat("Start listen device {0}", deviceId);
-  _accessory->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(onConnected), _gate.PassToMainThread(fail),
-                                     _gate.PassToMainThread(receive));
+  _accessory->StartListenDeviceAsync(deviceId, _callbackGate.WrapForMainThread(onConnected),
+                                     _callbackGate.WrapForMainThread(reportError),
+                                     _callbackGate.WrapForMainThread(handleRecord));
 }
 
 void ExternalAccessoryGnssProvider::StopListenDevice() {
   _log->LogInfo("Stop listening");
   _deviceSearch.Stop();
-  _gate.Close();
+  _callbackGate.Close();
   _accessory->StopListenDevice();
 }
 
-GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
+GnssData ExternalAccessoryGnssProvider::ConvertToFix(const nmeaINFO& info) const {
   constexpr double KILOMETRES_PER_KNOT = 1.852;
   try {
     GnssMetaInfo meta;
-    meta.Gga = {.FixTime = TimeOfDay(info.utc),
-                .Latitude = ToDegrees(info.lat),
-                .Longitude = ToDegrees(info.lon),
+    meta.Gga = {.FixTime = UtcTimeOfDay(info.utc),
+                .Latitude = NmeaToDegrees(info.lat),
+                .Longitude = NmeaToDegrees(info.lon),
                 .Quality = static_cast<GnssFixQuality>(info.sig),
                 .NumberOfSatellites = info.num_all_sats_used,
                 .Hdop = info.HDOP,

@@ -18,15 +18,15 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  GnssData ReadFix(const nmeaINFO& info) const;  // returns an invalid fix if the record is invalid
+  GnssData ConvertToFix(const nmeaINFO& info) const;  // returns an invalid fix if the record is invalid
 
   const LogPtr _log;
   const std::shared_ptr<IExternalAccessory> _accessory;
   DeviceSearch _deviceSearch;
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
 };
 
-// Returns the record's values with their names. Leaves out those of single satellites.
+// Returns the names and values of the record as text, without the data of single satellites.
 std::string ToString(const nmeaINFO& info, std::string_view separator);
 
 }  // namespace plom

@@ -47,23 +47,23 @@ Sources, one after the other (default: the first four): internal bluetooth extra
   --server URL      organisation that issues the access token for the relay (for example plom-demoserver)
 )";
 
-const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SOURCES{
+const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> MODES_BY_SOURCE{
     {"internal", {GnssMode::Internal, ExternalGnssProviderDetails::Bluetooth}},
     {"bluetooth", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth}},
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
 // Sources of fixes that the application's options cannot select.
-const std::vector<std::string> SOURCES_WITHOUT_OPTION{"accessory", "stub", "relay"};
+const std::vector<std::string> SOURCES_WITHOUT_MODE{"accessory", "stub", "relay"};
 
 struct Options {
-  std::filesystem::path Scenario = ResourceFolder().parent_path() / "scenarios/receivers.scenario";
-  int Seconds = 40;
-  bool IsFast = false;
-  bool HasLog = false;
-  std::uint16_t SharePort = 0, RelayPort = 0;
-  double DelaySeconds = 0, CutSeconds = 0;  // delay of each fix; time between two cuts of the connection, 0: no cuts
-  std::string Server;
+  std::filesystem::path ScenarioPath = ResourceFolder().parent_path() / "scenarios/receivers.scenario";
+  int SecondsPerSource = 40;
+  bool UsesVirtualClock = false;
+  bool WritesLog = false;
+  std::uint16_t OwnRelayPort = 0, SourceRelayPort = 0;
+  double FixDelaySeconds = 0, SecondsBetweenDisconnects = 0;  // 0: no delay, no disconnects
+  std::string ServerUrl;
   std::vector<std::string> Sources;
 };
 
@@ -71,45 +71,45 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
   Options options;
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const std::string& option = arguments[i];
-    const auto value = [&] {
+    const auto readValue = [&] {
       if (++i == arguments.size()) throw std::invalid_argument(option + " needs a value.");
       return arguments[i];
     };
-    const auto port = [&] {
-      const auto number = ParseInteger(value()).value_or(0);
+    const auto readPort = [&] {
+      const auto number = ParseInteger(readValue()).value_or(0);
       if (number <= 0 || !std::in_range<std::uint16_t>(number)) throw std::invalid_argument(option + " needs a port.");
       return static_cast<std::uint16_t>(number);
     };
-    const auto seconds = [&] {
-      const double number = ParseDouble(value()).value_or(0);
+    const auto readSeconds = [&] {
+      const double number = ParseDouble(readValue()).value_or(0);
       if (!(number > 0)) throw std::invalid_argument(option + " needs a number above 0.");
       return number;
     };
     if (option == "--scenario")
-      options.Scenario = value();
+      options.ScenarioPath = readValue();
     else if (option == "--seconds")
-      options.Seconds = static_cast<int>(ParseInteger(value()).value_or(0));
+      options.SecondsPerSource = static_cast<int>(ParseInteger(readValue()).value_or(0));
     else if (option == "--fast")
-      options.IsFast = true;
+      options.UsesVirtualClock = true;
     else if (option == "--log")
-      options.HasLog = true;
+      options.WritesLog = true;
     else if (option == "--share")
-      options.SharePort = port();
+      options.OwnRelayPort = readPort();
     else if (option == "--delay")
-      options.DelaySeconds = seconds();
+      options.FixDelaySeconds = readSeconds();
     else if (option == "--cut")
-      options.CutSeconds = seconds();
+      options.SecondsBetweenDisconnects = readSeconds();
     else if (option == "--relay")
-      options.RelayPort = port();
+      options.SourceRelayPort = readPort();
     else if (option == "--server")
-      options.Server = value();
-    else if (SOURCES.contains(option) || std::ranges::count(SOURCES_WITHOUT_OPTION, option) > 0)
+      options.ServerUrl = readValue();
+    else if (MODES_BY_SOURCE.contains(option) || std::ranges::count(SOURCES_WITHOUT_MODE, option) > 0)
       options.Sources.push_back(option);
     else
       throw std::invalid_argument("There is no option or source " + option + ".");
   }
-  if (options.Seconds <= 0) throw std::invalid_argument("--seconds needs a whole number above 0.");
-  if (std::ranges::count(options.Sources, "relay") > 0 && (options.RelayPort == 0 || options.Server.empty()))
+  if (options.SecondsPerSource <= 0) throw std::invalid_argument("--seconds needs a whole number above 0.");
+  if (std::ranges::count(options.Sources, "relay") > 0 && (options.SourceRelayPort == 0 || options.ServerUrl.empty()))
     throw std::invalid_argument("The source relay needs --relay and --server.");
   if (options.Sources.empty()) options.Sources = {"internal", "bluetooth", "extras", "direct"};
   return options;
@@ -127,32 +127,32 @@ struct EmptyOptionsStore : IApplicationOptionsStore {
   void Save(const ApplicationOptionsDto&) override {}
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
-// Always returns a geoid height of 46 m, instead of a request to the backend.
-struct FixedUndulation : IGeoidUndulationDetector {
-  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
-  static RoutineOf<double> Answer() { co_yield 46.0; }
+// Always yields a geoid height of 46 m, without a request to the backend.
+struct FixedUndulationDetector : IGeoidUndulationDetector {
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldUndulation(); }
+  static RoutineOf<double> YieldUndulation() { co_yield 46.0; }
 };
 
-// Passes all calls to a provider that belongs to a scene object.
-struct ProviderReference : IGnssProvider {
-  explicit ProviderReference(IGnssProvider& source) : Source(source) {}
+// Passes all calls to another provider, which belongs to a scene object.
+struct ForwardingProvider : IGnssProvider {
+  explicit ForwardingProvider(IGnssProvider& provider) : WrappedProvider(provider) {}
   void GetGnssDevicesAsync(const std::string& pattern, GnssDevicesCallback success, GnssErrorCallback error) override {
-    Source.GetGnssDevicesAsync(pattern, std::move(success), std::move(error));
+    WrappedProvider.GetGnssDevicesAsync(pattern, std::move(success), std::move(error));
   }
   void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback success, GnssErrorCallback error,
                               GnssDataCallback data) override {
-    Source.StartListenDeviceAsync(id, std::move(success), std::move(error), std::move(data));
+    WrappedProvider.StartListenDeviceAsync(id, std::move(success), std::move(error), std::move(data));
   }
-  void StopListenDevice() override { Source.StopListenDevice(); }
-  IGnssProvider& Source;
+  void StopListenDevice() override { WrappedProvider.StopListenDevice(); }
+  IGnssProvider& WrappedProvider;
 };
 
-// Creates the application's providers, and those of the sources that its options cannot select.
+// Creates the providers of all sources, also of those that the application's options cannot select.
 class AllProvidersFactory : public IGnssProviderFactory {
  public:
-  AllProvidersFactory(std::shared_ptr<IGnssProviderFactory> mainFactory, SceneObject& services, INtpProvider* time,
-                      const Options& options)
-      : _mainFactory(std::move(mainFactory)), _services(&services), _networkTime(time), _options(options) {}
+  AllProvidersFactory(std::shared_ptr<IGnssProviderFactory> mainFactory, SceneObject& services,
+                      INtpProvider* ntpProvider, const Options& options)
+      : _mainFactory(std::move(mainFactory)), _services(&services), _ntpProvider(ntpProvider), _options(options) {}
 
   void SelectSource(const std::string& source) { _sourceName = source; }
 
@@ -160,11 +160,11 @@ class AllProvidersFactory : public IGnssProviderFactory {
                                                     Component* host) override {
     if (_sourceName == "accessory")
       return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
-    if (_sourceName == "stub") return std::make_unique<ProviderReference>(*_services->Get<GnssProviderStub>());
+    if (_sourceName == "stub") return std::make_unique<ForwardingProvider>(*_services->Get<GnssProviderStub>());
     if (_sourceName == "relay")
-      return std::make_unique<BridgeGnssProvider>(host, &_services->GetOrAdd<ExecuteOnMainThread>(), "demo",
-                                                  "Shared receiver", _networkTime, "127.0.0.1", _options.RelayPort,
-                                                  std::make_shared<GnssBridgeMessagesDispatcher>());
+      return std::make_unique<BridgeGnssProvider>(
+          host, &_services->GetOrAdd<ExecuteOnMainThread>(), "demo", "Shared receiver", _ntpProvider, "127.0.0.1",
+          _options.SourceRelayPort, std::make_shared<GnssBridgeMessagesDispatcher>());
     return _mainFactory->CreateGnssProvider(mode, details, host);
   }
   bool HasProvider(GnssMode mode, ExternalGnssProviderDetails details) const override {
@@ -174,7 +174,7 @@ class AllProvidersFactory : public IGnssProviderFactory {
  private:
   const std::shared_ptr<IGnssProviderFactory> _mainFactory;
   const Ref<SceneObject> _services;
-  INtpProvider* const _networkTime;
+  INtpProvider* const _ntpProvider;
   const Options& _options;
   std::string _sourceName;
 };
@@ -183,155 +183,156 @@ class AllProvidersFactory : public IGnssProviderFactory {
 class RelaySimulation {
  public:
   explicit RelaySimulation(const Options& options)
-      : _relayPeer(options.SharePort),
-        _delaySeconds(options.DelaySeconds),
-        _cutSeconds(options.CutSeconds),
-        _nextCutAt(CurrentClock().MonotonicSeconds() + _cutSeconds) {}
+      : _relayPeer(options.OwnRelayPort),
+        _fixDelaySeconds(options.FixDelaySeconds),
+        _secondsBetweenDisconnects(options.SecondsBetweenDisconnects),
+        _nextDisconnectAt(CurrentClock().MonotonicSeconds() + _secondsBetweenDisconnects) {}
 
   void Add(const GnssData& fix) {
-    _delayedMessages.emplace_back(CurrentClock().MonotonicSeconds() + _delaySeconds, WriteGnssMessage(fix));
+    _delayedMessages.emplace_back(CurrentClock().MonotonicSeconds() + _fixDelaySeconds, WriteGnssMessage(fix));
   }
-  void Update() {
+  void SendDueMessages() {
     const double now = CurrentClock().MonotonicSeconds();
     while (!_delayedMessages.empty() && _delayedMessages.front().first <= now) {
-      const std::string text = std::move(_delayedMessages.front().second);
+      const std::string message = std::move(_delayedMessages.front().second);
       _delayedMessages.pop_front();
-      if (_cutSeconds <= 0 || now < _nextCutAt) {
-        _relayPeer.SendToConsumers(text);
+      if (_secondsBetweenDisconnects <= 0 || now < _nextDisconnectAt) {
+        _relayPeer.SendToConsumers(message);
         continue;
       }
-      const std::string frame = SerializeMessage(DataContent{text});
-      _relayPeer.SendRaw(frame.substr(0, frame.size() / 2));
+      const std::string messageFrame = SerializeMessage(DataContent{message});
+      _relayPeer.SendRaw(messageFrame.substr(0, messageFrame.size() / 2));
       _relayPeer.CloseConnections();
-      _nextCutAt = now + _cutSeconds;
+      _nextDisconnectAt = now + _secondsBetweenDisconnects;
     }
   }
 
  private:
   RelayPeer _relayPeer;
-  const double _delaySeconds, _cutSeconds;
-  double _nextCutAt;
-  std::deque<std::pair<double, std::string>> _delayedMessages;  // monotonic seconds at which they are sent
+  const double _fixDelaySeconds, _secondsBetweenDisconnects;
+  double _nextDisconnectAt;
+  std::deque<std::pair<double, std::string>> _delayedMessages;  // each with its time to send, in monotonic seconds
 };
 
-Routine SignIn(std::string server) {
-  AppSettings::Instance().ReplaceBackendServer(server);
-  const SessionPtr session = SessionProperties();
-  const IdentityApiClient client(server, session);
-  const auto signingIn = AsTask(client.SignInSuperDeviceByDeviceId(
-      DeviceType::Android, session->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
-  co_yield signingIn.Run();
-  session->SetProperty("IdentityData", signingIn.Result());
+Routine SignIn(std::string serverUrl) {
+  AppSettings::Instance().ReplaceBackendServer(serverUrl);
+  const SessionPtr sessionProperties = SessionProperties();
+  const IdentityApiClient client(serverUrl, sessionProperties);
+  const auto signInTask = AsTask(client.SignInSuperDeviceByDeviceId(
+      DeviceType::Android, sessionProperties->GetProperty<std::string>("DeviceId"), ExecutionContext::GetDeviceName()));
+  co_yield signInTask.Run();
+  sessionProperties->SetProperty("IdentityData", signInTask.Result());
 }
 
 // Makes the stub report the phone's current position in the simulated walk.
 void MoveStubToPhone(GnssProviderStub& stub, const SimulatedWalk& walk) {
-  const GeoCoordinate place = walk.ToGeo(walk.Now().Position);
-  stub.Latitude = place.Latitude;
-  stub.Longitude = place.Longitude;
-  stub.OrthometricAltitude = place.Altitude - *stub.GeoidHeight;
+  const GeoCoordinate phoneLocation = walk.ToGeo(walk.CurrentPose().Position);
+  stub.Latitude = phoneLocation.Latitude;
+  stub.Longitude = phoneLocation.Longitude;
+  stub.OrthometricAltitude = phoneLocation.Altitude - *stub.GeoidHeight;
 }
 
-void AddStub(SceneObject& services, INtpProvider* time) {
+void AddStubProvider(SceneObject& services, INtpProvider* ntpProvider) {
   auto& stub = services.Add<GnssProviderStub>();
-  stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), time);
+  stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), ntpProvider);
   stub.FixMode = GnssProviderStub::Mode::Explicit;
   stub.GeoidHeight = 46;
   stub.StubGnssDevices = std::vector<GnssDeviceInfo>{{"stub", "Stub"}};
   stub.StubConnectedGnssDevice = "Stub";
 }
 
-void Print(const std::string& source, GnssManager& manager, const SimulatedWalk& walk) {
+void PrintFix(const std::string& source, GnssManager& manager, const SimulatedWalk& walk) {
   const GnssData fix = manager.ReadGnss();
   std::printf("%7.1f s  %-9s  %-17s  ", walk.ElapsedSeconds(), source.c_str(), ToText(manager.GetStatus()).c_str());
   if (!fix.IsValid()) {
     std::puts("no fix");
     return;
   }
-  const GeoCoordinate truth = walk.ToGeo(walk.Now().Position);
+  const GeoCoordinate truePosition = walk.ToGeo(walk.CurrentPose().Position);
   std::printf("%-15s  %11.7f %11.7f %7.2f m  ± %5.2f m  %6.2f m from the truth\n",
               manager.GetConnectedDevice().Name.c_str(), fix.Latitude, fix.Longitude, fix.Altitude.value_or(0),
-              fix.MetaInfo.HorizontalAccuracy, GeoCoordinate::Distance(ToGeoCoordinate(fix), truth));
+              fix.MetaInfo.HorizontalAccuracy, GeoCoordinate::Distance(ToGeoCoordinate(fix), truePosition));
 }
 
 void Run(const Options& options) {
   constexpr double FRAME_SECONDS = 1.0 / 30;
-  SetConsoleLog(options.HasLog);
+  SetConsoleLogEnabled(options.WritesLog);
   LogManager::SetFactory(std::make_shared<CustomLogFactory>());
   LoadLocalisation(ResourceFolder() / "Localisation");
-  std::shared_ptr<VirtualClock> clock;
-  if (options.IsFast) SetCurrentClock(clock = std::make_shared<VirtualClock>(CurrentClock().UtcNow()));
+  std::shared_ptr<VirtualClock> virtualClock;
+  if (options.UsesVirtualClock) SetCurrentClock(virtualClock = std::make_shared<VirtualClock>(CurrentClock().UtcNow()));
 
   const TemporaryFolder folder;
-  SimulatedPhone phone(Scenario(options.Scenario), folder.Path, "", false);
+  SimulatedPhone phone(Scenario(options.ScenarioPath), folder.Path, "", false);
   phone.Install(false);
   SimulatedPositioning::AddTo(phone);
   phone.Permissions->Request("ACCESS_FINE_LOCATION", [](bool) {});
 
-  StringEvent links;
+  StringEvent deepLinkEvent;
   Engine engine;
   engine.SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   const auto services = SceneObject::Create("Services");
   services->Add<ExecutionContext>();
-  auto& networkTime = services->Add<NtpProvider>();
+  auto& ntpProvider = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
-  AddStub(*services, &networkTime);
-  const auto factory = std::make_shared<AllProvidersFactory>(
+  AddStubProvider(*services, &ntpProvider);
+  const auto providerFactory = std::make_shared<AllProvidersFactory>(
       std::make_shared<MainGnssProviderFactory>(
-          std::make_shared<FixedUndulation>(), &links,
-          std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &networkTime,
+          std::make_shared<FixedUndulationDetector>(), &deepLinkEvent,
+          std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &ntpProvider,
           std::make_shared<GnssBridgeMessagesDispatcher>()),
-      *services, &networkTime, options);
+      *services, &ntpProvider, options);
   manager.Init(&services->Add<ConsoleNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-               factory, std::make_shared<SpareGnssProviderFactory>());
-  if (!options.Server.empty()) manager.StartRoutine(SignIn(options.Server));
-  std::optional<RelaySimulation> relay;
-  if (options.SharePort != 0) {
-    relay.emplace(options);
-    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relay->Add(fix); });
+               providerFactory, std::make_shared<SpareGnssProviderFactory>());
+  if (!options.ServerUrl.empty()) manager.StartRoutine(SignIn(options.ServerUrl));
+  std::optional<RelaySimulation> relaySimulation;
+  if (options.OwnRelayPort != 0) {
+    relaySimulation.emplace(options);
+    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relaySimulation->Add(fix); });
   }
 
-  const double startSeconds = CurrentClock().MonotonicSeconds();
-  int printedLines = 0;
-  for (const std::string& source : options.Sources) {
-    const auto option = SOURCES.find(source);
-    const auto& [mode, details] = option == SOURCES.end() ? SOURCES.at("bluetooth") : option->second;
-    factory->SelectSource(source);
+  const double startedAt = CurrentClock().MonotonicSeconds();
+  int printedLineCount = 0;
+  for (const std::string& sourceName : options.Sources) {
+    const auto sourceAndMode = MODES_BY_SOURCE.find(sourceName);
+    const auto& [mode, details] =
+        sourceAndMode == MODES_BY_SOURCE.end() ? MODES_BY_SOURCE.at("bluetooth") : sourceAndMode->second;
+    providerFactory->SelectSource(sourceName);
     manager.ChangeGnssMode(mode, details);
-    for (const int until = printedLines + options.Seconds; printedLines < until;) {
-      const double frameStart = CurrentClock().MonotonicSeconds();
-      if (clock) clock->Advance(FRAME_SECONDS);
+    for (const int lineCountAtEnd = printedLineCount + options.SecondsPerSource; printedLineCount < lineCountAtEnd;) {
+      const double frameStartedAt = CurrentClock().MonotonicSeconds();
+      if (virtualClock) virtualClock->Advance(FRAME_SECONDS);
       MoveStubToPhone(*services->Get<GnssProviderStub>(), *phone.Walk);
       engine.RunFrame();
-      if (relay) relay->Update();
-      if (CurrentClock().MonotonicSeconds() - startSeconds >= printedLines + 1) {
-        Print(source, manager, *phone.Walk);
-        ++printedLines;
+      if (relaySimulation) relaySimulation->SendDueMessages();
+      if (CurrentClock().MonotonicSeconds() - startedAt >= printedLineCount + 1) {
+        PrintFix(sourceName, manager, *phone.Walk);
+        ++printedLineCount;
       }
-      if (!clock) CurrentClock().SleepUntil(frameStart + FRAME_SECONDS);
+      if (!virtualClock) CurrentClock().SleepUntil(frameStartedAt + FRAME_SECONDS);
     }
   }
 }
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // keeps the order of output and log, in a pipe, too
-  int result = 0;
+int main(int argumentCount, char** arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // writes each line at once, to keep the order of output and log
+  int exitCode = 0;
   try {
-    const std::vector<std::string> options(arguments + 1, arguments + count);
-    if (options == std::vector<std::string>{"--help"})
+    const std::vector<std::string> optionTexts(arguments + 1, arguments + argumentCount);
+    if (optionTexts == std::vector<std::string>{"--help"})
       std::fputs(USAGE, stdout);
     else
-      Run(ReadOptions(options));
+      Run(ReadOptions(optionTexts));
   } catch (const std::invalid_argument& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
-    result = 2;
+    exitCode = 2;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
-    result = 2;
+    exitCode = 2;
   }
   StopHttp();
   SetCurrentClock(nullptr);
-  return result;
+  return exitCode;
 }

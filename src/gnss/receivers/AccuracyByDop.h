@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Converts a dilution of precision (DOP) to metres. If it is missing or 0, the accuracy is unknown, not perfect.
+// Converts a dilution of precision (DOP) to metres. If the DOP is missing or 0, the accuracy is unknown.
 inline double AccuracyByDop(double dop) {
   constexpr double METRES_PER_DOP = 4.7;
   return std::isfinite(dop) && dop > 0 ? dop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;

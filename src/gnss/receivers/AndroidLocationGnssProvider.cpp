@@ -16,11 +16,11 @@ constexpr std::string_view GPS_PROVIDER = "gps";
 }  // namespace
 
 AndroidLocationGnssProvider::AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,
-                                                         std::shared_ptr<IGeoidUndulationDetector> detector,
+                                                         std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                                          Component* host)
     : PollingGnssProvider(host, LogManager::GetLogger<AndroidLocationGnssProvider>()),
       _locationManager(std::move(locationManager)),
-      _detector(std::move(detector)) {
+      _detector(std::move(undulationDetector)) {
   ThrowIfEmpty(_detector, "detector");
   if (!_locationManager) throw std::runtime_error("Location manager is null");
 }
@@ -40,32 +40,32 @@ void AndroidLocationGnssProvider::StartListenDeviceAsync(const std::string&, Gns
 }
 
 std::string AndroidLocationGnssProvider::DeviceName() const {
-  std::string model;
+  std::string receiverModel;
   try {
     if (const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER))
-      if (const auto extras = ReadExtrasOf(*location)) model = extras->GetReceiverModel();
+      if (const auto extras = ReadExtrasOf(*location)) receiverModel = extras->GetReceiverModel();
   } catch (const std::exception& error) {
     _log->LogErrorFormat("The receiver's model could not be read: {0}", error.what());
   }
-  return model.empty() ? std::string(Constants::INTERNAL_DEVICE_NAME) : model;
+  return receiverModel.empty() ? std::string(Constants::INTERNAL_DEVICE_NAME) : receiverModel;
 }
 
 std::unique_ptr<IExtrasProvider> AndroidLocationGnssProvider::ReadExtrasOf(const PlatformLocation& location) const {
-  if (location.Extras) return ReadExtras(*location.Extras, _log);
+  if (location.Extras) return CreateExtrasProvider(*location.Extras, _log);
   _log->LogError("Failed to get keyList, exception the location has no extras.");
   return nullptr;
 }
 
 RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   constexpr float MIN_KNOWN_ACCURACY = 0.01f;  // metres; platforms write 0 for an unknown accuracy
-  constexpr double MAX_AGE_SECONDS = 10;
+  constexpr double MAX_LOCATION_AGE_SECONDS = 10;
   const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER);
   if (!location) {
     _log->LogWarning("Can't get getLastKnownLocation from location manager");
     co_yield GnssData::InvalidData(0, 0);
     co_return;
   }
-  if (location->AgeSeconds.value_or(0) >= MAX_AGE_SECONDS) {
+  if (location->AgeSeconds.value_or(0) >= MAX_LOCATION_AGE_SECONDS) {
     _log->LogTraceFormat("The last known location is {0:F0} s old", *location->AgeSeconds);
     co_yield GnssData::InvalidData(0, 0);
     co_return;
@@ -78,9 +78,9 @@ RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   }
   std::optional<double> undulation = extras->GetUndulation();
   if (!undulation) {
-    RoutineOf<double> detection = _detector->DetectUndulation({location->Latitude, location->Longitude});
-    while (IsWaiting(detection)) co_yield detection.Current();
-    undulation = ResultOf(detection);
+    RoutineOf<double> undulationRoutine = _detector->DetectUndulation({location->Latitude, location->Longitude});
+    while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
+    undulation = ResultOf(undulationRoutine);
   }
 
   GnssMetaInfo meta;

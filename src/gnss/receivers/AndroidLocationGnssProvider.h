@@ -8,13 +8,13 @@
 
 namespace plom {
 
-// Uses the last known location for up to ten seconds, with its true age: the companion application may have stopped
-// while the user walks on. If the extras contain a receiver model, that is the device's name, and it counts as
-// external.
+// Converts the last known location to a fix of the same age. Ignores locations that are ten seconds old or older,
+// because the companion application may have stopped while the user walks on. If the extras contain a receiver model,
+// the model becomes the device's name, and the device counts as external.
 class AndroidLocationGnssProvider : public PollingGnssProvider {
  public:
   AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,
-                              std::shared_ptr<IGeoidUndulationDetector> detector, Component* host);
+                              std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host);
 
   void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                            GnssErrorCallback errorCallback) override;

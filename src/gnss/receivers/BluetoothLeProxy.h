@@ -11,7 +11,8 @@
 
 namespace plom {
 
-// Callbacks run on the main thread. A new one replaces the last one of its kind, but each DeInitialize() keeps its own.
+// Callbacks run on the main thread. Each call of a function replaces the callbacks of its last call. Only
+// DeInitialize() keeps the callbacks of all calls.
 class IBluetoothLeProxy {
  public:
   virtual ~IBluetoothLeProxy() = default;
@@ -28,8 +29,8 @@ class IBluetoothLeProxy {
   virtual void DeInitialize(std::function<void()> action) = 0;
 };
 
-// Receives the plug-in's messages. Its scene object exists until the plug-in has confirmed the last DeInitialize(). A
-// confirmation that arrives after a newer Initialize() does not destroy it.
+// Receives the messages of the Bluetooth plug-in. The scene object is destroyed when the plug-in has confirmed every
+// DeInitialize(). The object stays if Initialize() was called after the last DeInitialize().
 class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver {
  public:
   static constexpr std::string_view OBJECT_NAME = "BluetoothLEReceiver";
@@ -42,19 +43,21 @@ class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver
   std::function<void(const std::string&)> ConnectionFailedAction;
   std::vector<std::string> DiscoveredAddresses;
 
-  void ExpectDeInitialized(std::function<void()> action) { _deInitializations.push_back({std::move(action), true}); }
-  void KeepAlive();  // confirmations that are still pending will not destroy this object
+  void AddPendingDeInitialization(std::function<void()> action) {
+    _pendingDeInitializations.push_back({std::move(action), true});
+  }
+  void CancelObjectDestruction();  // pending confirmations will not destroy the scene object
 
   void OnBluetoothMessage(const std::string& message) override;
 
  private:
-  struct DeInitialization {
+  struct PendingDeInitialization {
     std::function<void()> Action;
-    bool DestroysReceiver;
+    bool DestroysSceneObject;
   };
-  void FinishDeInitialization();
+  void HandleDeInitialized();
 
-  std::deque<DeInitialization> _deInitializations;  // not confirmed yet, oldest first
+  std::deque<PendingDeInitialization> _pendingDeInitializations;  // not confirmed yet, oldest first
 };
 
 class BluetoothLeProxy : public IBluetoothLeProxy {
@@ -71,7 +74,7 @@ class BluetoothLeProxy : public IBluetoothLeProxy {
   void DeInitialize(std::function<void()> action) override;
 
  private:
-  static BluetoothDeviceScript& Receiver();
+  static BluetoothDeviceScript& GetOrCreateDeviceScript();
 
   const std::shared_ptr<IBluetoothSerial> _bluetoothPlugin;
 };

@@ -1,4 +1,4 @@
-// Wraps callbacks. They do nothing any more after their owner has closed the gate or was destroyed.
+// Wraps callbacks. A wrapped callback does nothing after the gate was closed or destroyed.
 #pragma once
 
 #include <functional>
@@ -10,19 +10,20 @@ namespace plom {
 
 class CallbackGate {
  public:
-  // For callbacks on the main thread.
+  // Wraps a callback that is called on the main thread.
   template <class Callback>
-  auto Pass(Callback callback) const {
-    return [open = std::weak_ptr<char>(_openToken), callback = std::move(callback)](const auto&... arguments) {
-      if (!open.expired()) callback(arguments...);
+  auto Wrap(Callback callback) const {
+    return [openToken = std::weak_ptr<char>(_openToken), callback = std::move(callback)](const auto&... arguments) {
+      if (!openToken.expired()) callback(arguments...);
     };
   }
 
-  // For callbacks on any thread. The wrapped callback runs on the main thread.
+  // Wraps a callback that may be called on any thread. The callback itself runs on the main thread.
   template <class Callback>
-  auto PassToMainThread(Callback callback) const {
-    return
-        [pass = Pass(std::move(callback))](const auto&... arguments) { PostToMainThread([=] { pass(arguments...); }); };
+  auto WrapForMainThread(Callback callback) const {
+    return [wrappedCallback = Wrap(std::move(callback))](const auto&... arguments) {
+      PostToMainThread([=] { wrappedCallback(arguments...); });
+    };
   }
 
   // Disables all callbacks that were wrapped until now.

@@ -1,5 +1,5 @@
-// Requests the list of devices from a plug-in. The plug-in reports them one by one, but not the end of the list. So the
-// result is what it reports within two seconds.
+// Requests the list of devices from a plug-in. The plug-in reports the devices one by one, but not the end of the list.
+// So the result contains the devices of the first two seconds.
 #pragma once
 
 #include "CallbackGate.h"
@@ -24,11 +24,11 @@ class DeviceSearch {
              const Request& request) {
     constexpr double TIMEOUT_SECONDS = 2;
     ExpectCallbacks(successCallback, errorCallback);
-    const auto add = [this](const std::string& id, const std::string& name) {
+    const auto addDevice = [this](const std::string& id, const std::string& name) {
       _log->LogInfoFormat(_logTexts.Found, id, name);
       _foundDevices.push_back({id, name});
     };
-    const auto fail = [this, errorCallback](const std::string& error) {
+    const auto reportError = [this, errorCallback](const std::string& error) {
       _log->LogInfoFormat("Get devices failed: {0}", error);
       _searchTimeout.Stop();
       errorCallback(ErrorReason(error));
@@ -37,27 +37,27 @@ class DeviceSearch {
     _log->LogInfo(_logTexts.Started);
     _searchTimeout.Start(TIMEOUT_SECONDS, [this, successCallback, errorCallback] {
       _log->LogInfo(_logTexts.Ended);
-      const bool hasNoDevices =
+      const bool hasOnlyPlaceholder =
           _foundDevices.size() == 1 && _foundDevices[0].Id == "noAddress" && _foundDevices[0].Name == "noName";
-      _foundDevices.empty() || hasNoDevices ? errorCallback(ErrorReason("No paired devices!"))
-                                            : successCallback(_foundDevices);
+      _foundDevices.empty() || hasOnlyPlaceholder ? errorCallback(ErrorReason("No paired devices!"))
+                                                  : successCallback(_foundDevices);
     });
     try {
-      request(_gate.PassToMainThread(add), _gate.PassToMainThread(fail));
+      request(_callbackGate.WrapForMainThread(addDevice), _callbackGate.WrapForMainThread(reportError));
     } catch (const std::exception& error) {
-      fail(error.what());
+      reportError(error.what());
     }
   }
 
   void Stop() {
     _searchTimeout.Stop();
-    _gate.Close();
+    _callbackGate.Close();
   }
 
  private:
   const LogPtr _log;
   const LogTexts _logTexts;
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
   OneShotTimer _searchTimeout;
   std::vector<GnssDeviceInfo> _foundDevices;
 };

@@ -19,7 +19,7 @@ const std::string* Extras::Find(std::string_view key) const {
 }
 
 template <class T>
-T Extras::Convert(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const {
+T Extras::GetParsedValue(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const {
   const std::string* value = Find(key);
   if (!value) return defaultValue;
   if (value->empty()) return T();
@@ -30,14 +30,14 @@ T Extras::Convert(std::string_view key, T defaultValue, std::optional<T> (*parse
 }
 
 double Extras::GetDouble(std::string_view key, double defaultValue) const {
-  return Convert<double>(key, defaultValue, [](std::string_view text) {
+  return GetParsedValue<double>(key, defaultValue, [](std::string_view text) {
     const auto number = ParseDouble(text);
     return number && std::isfinite(*number) ? number : std::nullopt;
   });
 }
 
 int Extras::GetInteger(std::string_view key, int defaultValue) const {
-  return Convert<int>(key, defaultValue, [](std::string_view text) {
+  return GetParsedValue<int>(key, defaultValue, [](std::string_view text) {
     const auto number = ParseInteger(text);
     return number && std::in_range<int>(*number) ? std::optional(static_cast<int>(*number)) : std::nullopt;
   });

@@ -12,8 +12,8 @@
 
 namespace plom {
 
-// Keys are case-insensitive. An empty value is read as 0. A value that cannot be converted is logged, and the default
-// value is returned.
+// Keys are case-insensitive. An empty number is read as 0. If a number cannot be converted, the value is logged, and
+// the default value is returned.
 class Extras {
  public:
   Extras(const std::vector<std::pair<std::string, std::string>>& data, LogPtr log);
@@ -21,21 +21,21 @@ class Extras {
   double GetDouble(std::string_view key, double defaultValue) const;
   int GetInteger(std::string_view key, int defaultValue) const;
   std::string GetText(std::string_view key, const std::string& defaultValue) const;
-  // The value must be the exact name of an enumerator of E, or an integer.
+  // Converts the exact name of an enumerator of E, or its number.
   template <DescribedEnum E>
   E GetEnum(std::string_view key, E defaultValue) const {
     const std::string* value = Find(key);
     if (!value) return defaultValue;
-    if (const auto member = ParseEnum<E>(*value)) return *member;
+    if (const auto enumerator = ParseEnum<E>(*value)) return *enumerator;
     return static_cast<E>(GetInteger(key, static_cast<int>(defaultValue)));
   }
 
-  const std::string& Raw() const { return _raw; }  // all values as received
+  const std::string& Raw() const { return _raw; }  // all keys and values as text
 
  private:
   const std::string* Find(std::string_view key) const;
   template <class T>
-  T Convert(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const;
+  T GetParsedValue(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const;
 
   std::map<std::string, std::string> _data;  // keys are in lower case
   std::string _raw;

@@ -1,4 +1,5 @@
-// Reads the accuracy of a receiver from the extras. The companion applications use different formats.
+// Reads the accuracy and the state of a receiver from a location's extras. Companion applications use different
+// formats.
 #pragma once
 
 #include <memory>
@@ -54,8 +55,9 @@ class CatalystExtrasProvider : public IExtrasProvider {
   int GetDiffId() const override { return 0; }
 };
 
-// Chooses the reader by the value "mockProvider", which names the application. All but one use the second class.
-std::unique_ptr<IExtrasProvider> ReadExtras(const std::vector<std::pair<std::string, std::string>>& data,
-                                            const LogPtr& log);
+// Creates the reader for the companion application that the value "mockProvider" names. The default is a
+// CatalystExtrasProvider.
+std::unique_ptr<IExtrasProvider> CreateExtrasProvider(const std::vector<std::pair<std::string, std::string>>& data,
+                                                      const LogPtr& log);
 
 }  // namespace plom

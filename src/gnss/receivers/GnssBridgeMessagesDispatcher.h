@@ -1,4 +1,4 @@
-// Messages from a receiver that is shared over the relay.
+// Messages that a relay forwards from another device, which shares its receiver.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -27,14 +27,14 @@ class IMessageDispatcher {
   virtual void DispatchMessage(const IGnssMessage* message) = 0;
 };
 
-// Raises an event with the antenna's position on the shared receiver. Ignores other messages.
+// Raises an event with the antenna's offset from the device that shares the receiver. Ignores other messages.
 class GnssBridgeMessagesDispatcher : public IMessageDispatcher {
  public:
   AntennaPositionOffsetEvent AnntenaPositionOffsetEvent;
 
   void DispatchMessage(const IGnssMessage* message) override {
-    if (const auto* antenna = dynamic_cast<const AntennaPositionOffsetMessage*>(message))
-      AnntenaPositionOffsetEvent.Invoke(antenna->AntennaPositionOffset);
+    if (const auto* antennaMessage = dynamic_cast<const AntennaPositionOffsetMessage*>(message))
+      AnntenaPositionOffsetEvent.Invoke(antennaMessage->AntennaPositionOffset);
   }
 };
 

@@ -8,8 +8,8 @@
 namespace plom {
 namespace {
 
-// Many programs write the largest number for an unknown value. The largest float counts as well, because the scene uses
-// floats.
+// Throws if the value is NaN, infinite, or as large as the largest float. Many programs write the largest number for an
+// unknown value, and the scene uses floats.
 void ExpectFinite(double value, const char* name) {
   if (!(std::abs(value) < std::numeric_limits<float>::max()))
     throw std::invalid_argument(std::string(name) + " should be finite (zero, normal or subnormal double)");

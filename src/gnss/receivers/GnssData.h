@@ -10,25 +10,26 @@
 namespace plom {
 
 struct GnssData {
-  // The accuracy of a fix whose accuracy is unknown, in metres.
+  // Stands for an unknown accuracy, in metres.
   static constexpr std::int32_t PRECISION_LIMIT = std::numeric_limits<std::int32_t>::max();
 
   GnssData() : GnssData(InvalidData(0, 0)) {}
-  // Throws std::invalid_argument if a number is not finite. The degrees may be out of range.
+  // Throws std::invalid_argument if a number is NaN, infinite, or as large as the largest float. The degrees may be out
+  // of range.
   GnssData(double latitude, double longitude, std::optional<double> altitude, GnssMetaInfo metaInfo);
 
   static GnssData InvalidData(double latitude, double longitude);
 
-  // False if the source reports the fix as invalid, or if it is at 0, 0.
+  // False if the source reports the fix as invalid, or if its position is 0, 0.
   bool IsValid() const;
 
   double Latitude;
   double Longitude;
   std::optional<double> Altitude;  // metres above the ellipsoid
   GnssMetaInfo MetaInfo;
-  UtcTime CreationTimeUtc;  // when it reached the phone, by the phone's clock
-  // When the fix was measured, in monotonic seconds. IGnssManager sets it, because a source may repeat an old fix.
-  // Before that, it is the time of creation.
+  UtcTime CreationTimeUtc;  // when the fix reached the phone, by the phone's clock
+  // When the fix was measured, in monotonic seconds. The constructor sets the current time. GnssManager corrects it,
+  // because fixes arrive late, and a source may repeat an old fix.
   double MeasuredAt;
 };
 

@@ -11,23 +11,24 @@ namespace plom {
 namespace {
 
 constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
-constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Start 'Wait for devices' timer.", "Stop 'Wait for devices' timer.",
-                                              "Device found. Id {0}, name {1}"};
+constexpr DeviceSearch::LogTexts SEARCH_LOG_TEXTS{"Start 'Wait for devices' timer.", "Stop 'Wait for devices' timer.",
+                                                  "Device found. Id {0}, name {1}"};
 
-// Returns the time of day. Weeks start at midnight, so the week's number is not needed. Some receivers use satellite
-// time, which has no leap seconds, others use UTC. The result is the one that is nearer to the current time.
-std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time, UtcTime now) {
+// Converts the time since the start of the week to a UTC time of day. Some receivers report satellite time, which has
+// no leap seconds, others report UTC. So both are tried, and the result is the time that is nearer to the current time.
+std::optional<Duration> UtcTimeOfDay(const std::optional<WeekTime>& weekTime, UtcTime now) {
   using std::chrono::milliseconds;
-  if (!time) return {};
+  if (!weekTime) return {};
   constexpr milliseconds DAY = std::chrono::days(1);
-  const milliseconds today = std::chrono::floor<milliseconds>(now - std::chrono::floor<std::chrono::days>(now));
+  const milliseconds timeOfDayNow = std::chrono::floor<milliseconds>(now - std::chrono::floor<std::chrono::days>(now));
   const auto toTimeOfDay = [&](milliseconds moment) { return (moment % DAY + DAY) % DAY; };
-  const auto distance = [&](milliseconds moment) {
-    const milliseconds later = toTimeOfDay(moment - today);
-    return std::min(later, DAY - later);
+  const auto differenceFromNow = [&](milliseconds moment) {
+    const milliseconds timeAfterNow = toTimeOfDay(moment - timeOfDayNow);
+    return std::min(timeAfterNow, DAY - timeAfterNow);
   };
-  const milliseconds asReported(time->TimeOfWeekMS), inUtc = asReported - std::chrono::seconds(time->UTCOffsetSecs);
-  return toTimeOfDay(distance(inUtc) < distance(asReported) ? inUtc : asReported);
+  const milliseconds reportedTime(weekTime->TimeOfWeekMS),
+      utcTime = reportedTime - std::chrono::seconds(weekTime->UTCOffsetSecs);
+  return toTimeOfDay(differenceFromNow(utcTime) < differenceFromNow(reportedTime) ? utcTime : reportedTime);
 }
 
 // False if the receiver sees too few satellites: it then repeats its last position, or reports only the time.
@@ -47,16 +48,16 @@ std::optional<double> AltitudeOf(const PositionSolution& solution, double undula
 
 }  // namespace
 
-GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
+GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host,
                                        StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
                                        INtpProvider* networkTime)
     : _log(LogManager::GetLogger<GnssDirectProvider>()),
-      _detector(std::move(detector)),
+      _detector(std::move(undulationDetector)),
       _host(host),
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
       _nativeProxy(std::move(nativeProxy)),
-      _networkTime(networkTime),
-      _deviceSearch(_log, SEARCH_TEXTS) {
+      _ntpProvider(networkTime),
+      _deviceSearch(_log, SEARCH_LOG_TEXTS) {
   ThrowIfEmpty(_detector, "detector");
   ThrowIfEmpty(host, "host");
   ThrowIfEmpty(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
@@ -69,8 +70,9 @@ GnssDirectProvider::~GnssDirectProvider() { StopListenDevice(); }
 void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                              GnssErrorCallback errorCallback) {
   try {
-    const PositionSolution sample = _nativeProxy->TestMapping();
-    _log->LogInfoFormat("Position tested successful {0}, {1}", sample.Position.Latitude, sample.Position.Longitude);
+    const PositionSolution exampleSolution = _nativeProxy->TestMapping();
+    _log->LogInfoFormat("Position tested successful {0}, {1}", exampleSolution.Position.Latitude,
+                        exampleSolution.Position.Longitude);
   } catch (...) {
     _log->LogException(std::current_exception());
   }
@@ -84,35 +86,37 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
                                                 GnssErrorCallback errorCallback,
                                                 GnssDataCallback dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  _linkSubscription = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
-    log->LogInfo("Deep link triggered");  // without the link's text, which may hold a secret
-    proxy->DeepLinkReceived(link);
-  });
+  _deepLinkSubscription =
+      _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
+        log->LogInfo("Deep link triggered");  // without the link's text, which may hold a secret
+        proxy->DeepLinkReceived(link);
+      });
 
   const auto onConnected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogInfo("Connection success!");
     _connectionTimeout.Stop();
     successCallback(name, address);
   };
-  const auto fail = [this, errorCallback](const std::string& error) {
+  const auto reportError = [this, errorCallback](const std::string& error) {
     _log->LogInfoFormat("Connection failed error: {0}", error);
     _connectionTimeout.Stop();
     errorCallback(ErrorReason(error));
   };
-  const auto read = [this, deliver = GnssDataCallback(_gate.Pass(dataReceivedCallback))](
-                        const PositionSolution& solution, const std::string& raw) {
-    const auto fixTime = TimeOfDay(solution.WeekTime, _networkTime->GetNetworkTime());
-    if (_host) _host->StartRoutine(Deliver(solution, raw, _detector, fixTime, _log, deliver));
+  const auto handleSolution = [this, onFix = GnssDataCallback(_callbackGate.Wrap(dataReceivedCallback))](
+                                  const PositionSolution& solution, const std::string& rawSolution) {
+    const auto fixTime = UtcTimeOfDay(solution.WeekTime, _ntpProvider->GetNetworkTime());
+    if (_host) _host->StartRoutine(DeliverFix(solution, rawSolution, _detector, fixTime, _log, onFix));
   };
   _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [this, errorCallback] {
     _log->LogInfo("Connection failed by timeout");
     errorCallback(ErrorReason("Connection failed by timeout"));
   });
   try {
-    _nativeProxy->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(onConnected), _gate.PassToMainThread(fail),
-                                         _gate.PassToMainThread(read));
+    _nativeProxy->StartListenDeviceAsync(deviceId, _callbackGate.WrapForMainThread(onConnected),
+                                         _callbackGate.WrapForMainThread(reportError),
+                                         _callbackGate.WrapForMainThread(handleSolution));
   } catch (const std::exception& error) {
-    fail(error.what());
+    reportError(error.what());
   }
 }
 
@@ -120,8 +124,8 @@ void GnssDirectProvider::StopListenDevice() {
   _log->LogInfo("Stop listen device called.");
   _deviceSearch.Stop();
   _connectionTimeout.Stop();
-  _gate.Close();
-  _linkSubscription = nullptr;
+  _callbackGate.Close();
+  _deepLinkSubscription = nullptr;
   try {
     _nativeProxy->StopListenDevice();
   } catch (...) {  // no exception may leave this function: the destructor calls it, too
@@ -129,29 +133,30 @@ void GnssDirectProvider::StopListenDevice() {
   }
 }
 
-Routine GnssDirectProvider::Deliver(PositionSolution solution, std::string raw,
-                                    std::shared_ptr<IGeoidUndulationDetector> detector, std::optional<Duration> fixTime,
-                                    LogPtr log, GnssDataCallback callback) {
+Routine GnssDirectProvider::DeliverFix(PositionSolution solution, std::string rawSolution,
+                                       std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
+                                       std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback) {
   GnssData fix;
   try {
-    RoutineOf<GnssData> reading = ReadSolution(std::move(solution), std::move(raw), std::move(detector), fixTime);
-    while (IsWaiting(reading)) co_yield reading.Current();
-    fix = ResultOf(reading);
+    RoutineOf<GnssData> fixRoutine =
+        ConvertToFix(std::move(solution), std::move(rawSolution), std::move(undulationDetector), fixTime);
+    while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
+    fix = ResultOf(fixRoutine);
   } catch (const std::exception& error) {
     log->LogTraceFormat("Parsing error: {0}", error.what());
   }
   callback(fix);
 }
 
-RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, std::string raw,
-                                                     std::shared_ptr<IGeoidUndulationDetector> detector,
+RoutineOf<GnssData> GnssDirectProvider::ConvertToFix(PositionSolution solution, std::string rawSolution,
+                                                     std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                                      std::optional<Duration> fixTime) {
   const Position3D& position = solution.Position;
   const double latitude = GpsUtils::ConvertToDegrees(position.Latitude);
   const double longitude = GpsUtils::ConvertToDegrees(position.Longitude);
-  RoutineOf<double> detection = detector->DetectUndulation({latitude, longitude});
-  while (IsWaiting(detection)) co_yield detection.Current();
-  const auto undulation = ResultOf(detection);
+  RoutineOf<double> undulationRoutine = undulationDetector->DetectUndulation({latitude, longitude});
+  while (ResumeRoutine(undulationRoutine)) co_yield undulationRoutine.LastValue();
+  const auto undulation = ResultOf(undulationRoutine);
 
   GnssMetaInfo meta;
   meta.IsValid = HasNewPosition(solution);
@@ -169,7 +174,7 @@ RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, 
   meta.Gsa.Hdop = solution.DOPInfo.HDOP;
   meta.Gsa.Vdop = solution.DOPInfo.VDOP;
   meta.ProviderName = "GnssDirectProvider";
-  meta.RawData = std::move(raw);
+  meta.RawData = std::move(rawSolution);
   meta.IsEstimatedAccuracy = !(solution.CEA.Horizontal > 0);
   co_yield GnssData(latitude, longitude, AltitudeOf(solution, undulation), std::move(meta));
 }

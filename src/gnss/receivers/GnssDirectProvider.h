@@ -1,4 +1,4 @@
-// Fixes from receivers that are connected by the direct plug-in.
+// Fixes from the direct plug-in, which connects to high-precision receivers.
 #pragma once
 
 #include "DeviceSearch.h"
@@ -11,8 +11,8 @@ namespace plom {
 
 class GnssDirectProvider : public IGnssProvider {
  public:
-  // The event delivers deep links. They are passed on to the plug-in while a device is in use.
-  GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
+  // While the provider listens to a device, deep links from deepLinkTriggeredEvent are passed on to nativeProxy.
+  GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host,
                      StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
                      INtpProvider* networkTime);
   ~GnssDirectProvider() override;
@@ -24,22 +24,23 @@ class GnssDirectProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  static RoutineOf<GnssData> ReadSolution(PositionSolution solution, std::string raw,
-                                          std::shared_ptr<IGeoidUndulationDetector> detector,
+  static RoutineOf<GnssData> ConvertToFix(PositionSolution solution, std::string rawSolution,
+                                          std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
                                           std::optional<Duration> fixTime);
-  // Passes the fix to the callback. If the solution cannot be read, this is an invalid fix.
-  static Routine Deliver(PositionSolution solution, std::string raw, std::shared_ptr<IGeoidUndulationDetector> detector,
-                         std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);
+  // Converts the solution and passes the fix to the callback. If the conversion fails, the fix is invalid.
+  static Routine DeliverFix(PositionSolution solution, std::string rawSolution,
+                            std::shared_ptr<IGeoidUndulationDetector> undulationDetector,
+                            std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);
 
   const LogPtr _log;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
-  const Ref<Component> _host;
+  const Ref<Component> _host;  // runs the routines
   StringEvent* const _deepLinkTriggeredEvent;
   const std::shared_ptr<INativeProxy> _nativeProxy;
-  const Ref<INtpProvider> _networkTime;
-  Subscription _linkSubscription;
+  const Ref<INtpProvider> _ntpProvider;
+  Subscription _deepLinkSubscription;
   DeviceSearch _deviceSearch;
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
   OneShotTimer _connectionTimeout;
 };
 

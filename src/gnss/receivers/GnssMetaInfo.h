@@ -1,4 +1,4 @@
-// The accuracy of a fix, and the receiver's records from which it was made.
+// The accuracy of a fix, and the receiver's records from which the fix was made.
 #pragma once
 
 #include <chrono>
@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// 404 means that the source has not reported the value.
+// Undefined means that the source has not reported the value, also in the next two enumerations.
 enum class GnssFixQuality {
   Invalid,
   GpsFix,
@@ -35,7 +35,7 @@ PLOM_DESCRIBE_ENUM(GnssModeSelection, Auto, Manual, Undefined)
 
 using Duration = std::chrono::microseconds;
 
-// The GGA record of a fix: time, position and quality. Sources without such a record leave the default values.
+// The GGA record of a fix: time, position and quality. Sources without such a record fill only some members.
 struct GnssGga {
   std::optional<Duration> FixTime;  // UTC time of day; empty if unknown
   double Latitude = 0;
@@ -94,7 +94,7 @@ struct GnssMetaInfo {
   GnssGst Gst;
   GnssVtg Vtg;
   std::string ProviderName;
-  std::string RawData;  // as received from the source
+  std::string RawData;  // the source's data as text
   bool IsEstimatedAccuracy = false;
   bool IsTrusted = true;  // false if the accuracies are unreliable
 

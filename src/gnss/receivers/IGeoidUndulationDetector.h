@@ -9,7 +9,7 @@ namespace plom {
 class IGeoidUndulationDetector {
  public:
   virtual ~IGeoidUndulationDetector() = default;
-  // Yields a double last: the height in metres, or 0 if it is not known in time.
+  // The routine's result is the height in metres, or 0 if the height is unknown.
   virtual RoutineOf<double> DetectUndulation(const GeoCoordinate& location) = 0;
 };
 

@@ -29,14 +29,14 @@ using GnssConnectedCallback = std::function<void(const std::string& deviceName, 
 using GnssErrorCallback = std::function<void(const ErrorReason& reason)>;
 using GnssDataCallback = std::function<void(const GnssData& data)>;
 
-// Both asynchronous operations end with one call of successCallback or errorCallback, before they return or later. They
-// throw only std::invalid_argument, if a callback is missing. Call StopListenDevice() before you destroy a provider.
-// The destructor releases the source.
+// GetGnssDevicesAsync() and StartListenDeviceAsync() report their result by successCallback or errorCallback, before
+// they return or later. They throw only std::invalid_argument, if a callback is missing. Call StopListenDevice() before
+// you destroy a provider.
 class IGnssProvider {
  public:
   virtual ~IGnssProvider() = default;
 
-  // An empty pattern matches all names. An empty list of devices is a success.
+  // An empty pattern matches all names. successCallback may get an empty list.
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                    GnssErrorCallback errorCallback) = 0;
   // After the success, dataReceivedCallback gets each fix, valid or not, until StopListenDevice(). If the connection is
@@ -50,18 +50,19 @@ class IGnssProviderFactory {
  public:
   virtual ~IGnssProviderFactory() = default;
 
-  // Creates a provider, or returns null if this factory has none for the mode. The provider's routines run on the host.
+  // Creates a provider, whose routines run on the host. If there is none for the mode, returns null or throws.
   virtual std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode gnssMode,
                                                             ExternalGnssProviderDetails providerDetails,
                                                             Component* host) = 0;
-  // True if the factory has a provider for the mode. Creates none, because that might end an existing connection.
+  // True if the factory has a provider for the mode. Creates none: a new provider might end an existing connection.
   virtual bool HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const = 0;
 };
 
 class IGnssDeviceSelectionStrategy {
  public:
   virtual ~IGnssDeviceSelectionStrategy() = default;
-  virtual GnssDeviceInfo SelectGnssDevice(const std::vector<GnssDeviceInfo>& devices) const = 0;  // may throw
+  // Throws an exception if no device is suitable.
+  virtual GnssDeviceInfo SelectGnssDevice(const std::vector<GnssDeviceInfo>& devices) const = 0;
 };
 
 }  // namespace plom

@@ -11,7 +11,7 @@ class INtpProvider {
   virtual ~INtpProvider() = default;
   virtual UtcTime GetNetworkTime() const = 0;
   virtual UtcTime ToNetworkTime(UtcTime date) const = 0;  // converts a time of the phone's clock
-  virtual void OnFix(const GnssData&) {}                  // its timestamp may show that the clock is wrong
+  virtual void OnFix(const GnssData&) {}                  // may correct the network time by the fix's timestamp
 };
 
 }  // namespace plom

@@ -11,7 +11,7 @@ namespace plom {
 class LocationServiceGnssProvider : public PollingGnssProvider {
  public:
   LocationServiceGnssProvider(std::shared_ptr<ILocationService> service, float updateDistanceInMeters,
-                              std::shared_ptr<IGeoidUndulationDetector> detector, Component* host);
+                              std::shared_ptr<IGeoidUndulationDetector> undulationDetector, Component* host);
   ~LocationServiceGnssProvider() override;
 
   void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
@@ -23,14 +23,14 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
   RoutineOf<GnssData> GetGnssData() override;  // yields an invalid fix unless the service is running
 
  private:
-  std::string StatusName() const { return ToText(_locationService->Status()); }
+  std::string ServiceStatusName() const { return ToText(_locationService->Status()); }
 
   const std::shared_ptr<ILocationService> _locationService;
   const float _updateDistanceInMeters;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
 };
 
-// Fixes from the phone's location service whose accuracies are not trusted.
+// Fixes from the phone's location service, with accuracies that are not trusted.
 class IosMockGnssProvider : public LocationServiceGnssProvider {
  public:
   using LocationServiceGnssProvider::LocationServiceGnssProvider;

@@ -12,8 +12,9 @@
 namespace plom {
 namespace {
 
-// False for unknown modes, which options from another version may contain: the phone's own receiver is used for them.
-bool IsExternal(GnssMode gnssMode) {
+// True if the mode uses an external receiver. Unknown modes, which options from another version may contain, use the
+// phone's own receiver.
+bool UsesExternalReceiver(GnssMode gnssMode) {
   return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
 }
 
@@ -31,30 +32,30 @@ MainGnssProviderFactory::MainGnssProviderFactory(
   ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
   ThrowIfEmpty(ntpProvider, "ntpProvider");
   ThrowIfEmpty(gnssBridgeMessagesDispatcher, "gnssBridgeMessagesDispatcher");
-  _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().DirectBridge);
+  _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().GnssDirectBridge);
 }
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
-  return !IsExternal(gnssMode) || IsSupported(providerDetails);
+  return !UsesExternalReceiver(gnssMode) || IsProviderSupported(providerDetails);
 }
 
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,
                                                                            ExternalGnssProviderDetails providerDetails,
                                                                            Component* host) {
-  constexpr float UPDATE_DISTANCE = 10;   // metres
-  constexpr double WAIT_FOR_DEVICES = 2;  // seconds
+  constexpr float UPDATE_DISTANCE_METRES = 10;
+  constexpr double DEVICE_SEARCH_SECONDS = 2;
   WriteLog(LogKind::Info, "Create gnss provider");
   ThrowIfEmpty(host, "host");
-  const Positioning& phone = CurrentPositioning();
-  if (!IsExternal(gnssMode))
-    return std::make_unique<LocationServiceGnssProvider>(phone.LocationService, UPDATE_DISTANCE,
+  const Positioning& positioning = CurrentPositioning();
+  if (!UsesExternalReceiver(gnssMode))
+    return std::make_unique<LocationServiceGnssProvider>(positioning.LocationService, UPDATE_DISTANCE_METRES,
                                                          _geoidUndulationDetector, host);
   switch (providerDetails) {
     case ExternalGnssProviderDetails::Bluetooth:
-      return std::make_unique<RfcommMobileGnssProvider>(std::make_unique<BluetoothLeProxy>(phone.Bluetooth),
-                                                        WAIT_FOR_DEVICES);
+      return std::make_unique<RfcommMobileGnssProvider>(std::make_unique<BluetoothLeProxy>(positioning.Bluetooth),
+                                                        DEVICE_SEARCH_SECONDS);
     case ExternalGnssProviderDetails::MockIntegration:
-      return std::make_unique<AndroidLocationGnssProvider>(phone.LocationManager, _geoidUndulationDetector, host);
+      return std::make_unique<AndroidLocationGnssProvider>(positioning.LocationManager, _geoidUndulationDetector, host);
     case ExternalGnssProviderDetails::GnssDirect:
       return std::make_unique<GnssDirectProvider>(_geoidUndulationDetector, host, _deepLinkTriggeredEvent, _nativeProxy,
                                                   _ntpProvider.Get());

@@ -11,10 +11,11 @@
 
 namespace plom {
 
-// Starts the direct plug-in once. If it is missing, only that source fails. All arguments must outlive the factory.
+// Starts the direct plug-in once, for all providers that use it. If the plug-in is missing, only these providers fail.
+// The event and the INtpProvider must outlive the factory and its providers.
 class MainGnssProviderFactory : public IGnssProviderFactory {
  public:
-  // The event delivers deep links for the direct plug-in. The options manager and the dispatcher are not used yet: they
+  // The event delivers deep links for GnssDirectProvider. The options manager and the dispatcher are not used yet: they
   // are meant for receivers that are shared over the relay.
   MainGnssProviderFactory(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                           StringEvent* deepLinkTriggeredEvent,

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-PositionSolution ReadSolution(const std::string& data, ILog& log) {
+PositionSolution ParseSolution(const std::string& data, ILog& log) {
   log.LogTraceFormat("Raw position is {0}", data);
   return FromJson<PositionSolution>(data);
 }
@@ -16,45 +16,45 @@ PositionSolution ReadSolution(const std::string& data, ILog& log) {
 }  // namespace
 
 FrequencyType JsonConverter<FrequencyType>::Read(const JsonValue& value) {
-  int frequencies = 0;
+  int frequencyFlags = 0;
   if (value.Kind() != JsonKind::Array) return FrequencyType::None;
   value.ForEachElement([&](const JsonValue& element) {
-    const auto member =
+    const auto frequency =
         element.Kind() == JsonKind::Text ? ParseEnum<FrequencyType>(element.AsText(), true) : std::nullopt;
-    frequencies |= member ? static_cast<int>(*member) : element.As<int>();
+    frequencyFlags |= frequency ? static_cast<int>(*frequency) : element.As<int>();
   });
-  return static_cast<FrequencyType>(frequencies);
+  return static_cast<FrequencyType>(frequencyFlags);
 }
 
-// Passes each response of the plug-in to the callback that is set at that moment. If there is none, the response is
-// ignored.
+// Passes each response of the plug-in to the callback that is set at that moment. If no callback is set, the response
+// is ignored.
 class NativeProxy::CallbackForwarder : public IGnssDirectProviderProxy {
  public:
   struct Callbacks {
     std::function<void(const std::string&, const std::string&)> DeviceFound;
-    std::function<void(const std::string&)> DevicesFailed;
+    std::function<void(const std::string&)> DeviceSearchFailed;
     std::function<void(const std::string&, const std::string&)> Connected;
     std::function<void(const std::string&)> ConnectionFailed;
     std::function<void(const PositionSolution&, const std::string&)> DataReceived;
   };
 
-  template <class Change>
-  void Update(Change change) {
+  template <class Action>
+  void AccessCallbacks(Action action) {
     const std::lock_guard lock(_mutex);
-    change(_callbacks);
+    action(_callbacks);
   }
 
   void OnGnssDevicesSuccess(const std::string& id, const std::string& name) override {
-    Call(&Callbacks::DeviceFound, id, name);
+    CallIfSet(&Callbacks::DeviceFound, id, name);
   }
-  void OnGnssDevicesError(const std::string& error) override { Call(&Callbacks::DevicesFailed, error); }
+  void OnGnssDevicesError(const std::string& error) override { CallIfSet(&Callbacks::DeviceSearchFailed, error); }
   void OnStartListenDeviceSuccess(const std::string& name, const std::string& address) override {
-    Call(&Callbacks::Connected, name, address);
+    CallIfSet(&Callbacks::Connected, name, address);
   }
-  void OnStartListenDeviceError(const std::string& error) override { Call(&Callbacks::ConnectionFailed, error); }
+  void OnStartListenDeviceError(const std::string& error) override { CallIfSet(&Callbacks::ConnectionFailed, error); }
   void OnDataReceivedCallback(const std::string& data) override {
     try {
-      Call(&Callbacks::DataReceived, ReadSolution(data, *Log), data);
+      CallIfSet(&Callbacks::DataReceived, ParseSolution(data, *Log), data);
     } catch (const JsonError& error) {
       Log->LogTraceFormat("The position could not be read: {0}", error.what());
     }
@@ -64,9 +64,9 @@ class NativeProxy::CallbackForwarder : public IGnssDirectProviderProxy {
 
  private:
   template <class Callback, class... Arguments>
-  void Call(Callback Callbacks::*member, const Arguments&... arguments) {
+  void CallIfSet(Callback Callbacks::*callbackMember, const Arguments&... arguments) {
     Callback callback;
-    Update([&](const Callbacks& callbacks) { callback = callbacks.*member; });
+    AccessCallbacks([&](const Callbacks& callbacks) { callback = callbacks.*callbackMember; });
     if (callback) callback(arguments...);
   }
 
@@ -74,34 +74,36 @@ class NativeProxy::CallbackForwarder : public IGnssDirectProviderProxy {
   Callbacks _callbacks;
 };
 
-NativeProxy::NativeProxy(std::shared_ptr<IGnssDirectBridge> bridge)
-    : _forwarder(std::make_shared<CallbackForwarder>()) {
-  if (!bridge) return;
+NativeProxy::NativeProxy(std::shared_ptr<IGnssDirectBridge> plugin)
+    : _callbackForwarder(std::make_shared<CallbackForwarder>()) {
+  if (!plugin) return;
   try {
-    bridge->Initialize(_forwarder);
-    _bridge = std::move(bridge);
+    plugin->Initialize(_callbackForwarder);
+    _plugin = std::move(plugin);
   } catch (...) {
-    _forwarder->Log->LogException(std::current_exception());
+    _callbackForwarder->Log->LogException(std::current_exception());
   }
 }
 
-IGnssDirectBridge& NativeProxy::Bridge() const {
-  if (!_bridge) throw std::runtime_error("This phone has no plug-in for direct receivers.");
-  return *_bridge;
+IGnssDirectBridge& NativeProxy::RequirePlugin() const {
+  if (!_plugin) throw std::runtime_error("This phone has no plug-in for direct receivers.");
+  return *_plugin;
 }
 
-PositionSolution NativeProxy::TestMapping() { return ReadSolution(Bridge().TestMapping(), *_forwarder->Log); }
+PositionSolution NativeProxy::TestMapping() {
+  return ParseSolution(RequirePlugin().TestMapping(), *_callbackForwarder->Log);
+}
 
 void NativeProxy::GetGnssDevicesAsync(
     const std::string& deviceNamePattern,
     std::function<void(const std::string& id, const std::string& name)> successCallback,
     std::function<void(const std::string& error)> errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
-  _forwarder->Update([&](CallbackForwarder::Callbacks& callbacks) {
+  _callbackForwarder->AccessCallbacks([&](CallbackForwarder::Callbacks& callbacks) {
     callbacks.DeviceFound = std::move(successCallback);
-    callbacks.DevicesFailed = std::move(errorCallback);
+    callbacks.DeviceSearchFailed = std::move(errorCallback);
   });
-  Bridge().GetGnssDevicesAsync(deviceNamePattern);
+  RequirePlugin().GetGnssDevicesAsync(deviceNamePattern);
 }
 
 void NativeProxy::StartListenDeviceAsync(
@@ -110,17 +112,17 @@ void NativeProxy::StartListenDeviceAsync(
     std::function<void(const std::string& error)> errorCallback,
     std::function<void(const PositionSolution& solution, const std::string& raw)> dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  _forwarder->Update([&](CallbackForwarder::Callbacks& callbacks) {
+  _callbackForwarder->AccessCallbacks([&](CallbackForwarder::Callbacks& callbacks) {
     callbacks.Connected = std::move(successCallback);
     callbacks.ConnectionFailed = std::move(errorCallback);
     callbacks.DataReceived = std::move(dataReceivedCallback);
   });
-  Bridge().StartListenDeviceAsync(deviceId);
+  RequirePlugin().StartListenDeviceAsync(deviceId);
 }
 
 void NativeProxy::StopListenDevice() {
-  _forwarder->Update([](CallbackForwarder::Callbacks& callbacks) { callbacks = {}; });
-  if (_bridge) _bridge->StopListenDevice();
+  _callbackForwarder->AccessCallbacks([](CallbackForwarder::Callbacks& callbacks) { callbacks = {}; });
+  if (_plugin) _plugin->StopListenDevice();
 }
 
 }  // namespace plom

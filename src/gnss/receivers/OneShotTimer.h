@@ -11,13 +11,14 @@ class OneShotTimer {
   // Starts the timer, or restarts it if it is running.
   void Start(double delaySeconds, std::function<void()> callback) {
     Stop();
-    const double due = CurrentClock().MonotonicSeconds() + delaySeconds;
-    PostToMainThreadWhen([due] { return CurrentClock().MonotonicSeconds() >= due; }, _gate.Pass(std::move(callback)));
+    const double dueAt = CurrentClock().MonotonicSeconds() + delaySeconds;
+    PostToMainThreadWhen([dueAt] { return CurrentClock().MonotonicSeconds() >= dueAt; },
+                         _callbackGate.Wrap(std::move(callback)));
   }
-  void Stop() { _gate.Close(); }
+  void Stop() { _callbackGate.Close(); }
 
  private:
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
 };
 
 }  // namespace plom

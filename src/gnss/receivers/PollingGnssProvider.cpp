@@ -17,20 +17,20 @@ void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
       _host->StartRoutine(RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
 }
 
-// The callback may stop and destroy the provider. So the provider must not be used between the callback and the next
-// co_yield.
+// Reads a fix at each interval, and passes it to the callback. The callback may stop and destroy the provider. So the
+// provider must not be used between the callback and the next co_yield.
 Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* provider,
                                          GnssDataCallback dataReceivedCallback) {
-  double nextReadingAt = CurrentClock().FrameSeconds();
+  double nextReadingAt = CurrentClock().FrameStartedAt();
   while (true) {
-    const double now = CurrentClock().FrameSeconds();
+    const double now = CurrentClock().FrameStartedAt();
     nextReadingAt = std::max(nextReadingAt + seconds, now);  // at regular intervals, or at once after a slow reading
     co_yield Seconds{nextReadingAt - now};
     GnssData fix;
     try {
-      RoutineOf<GnssData> reading = provider->GetGnssData();
-      while (IsWaiting(reading)) co_yield reading.Current();
-      fix = ResultOf(reading);
+      RoutineOf<GnssData> fixRoutine = provider->GetGnssData();
+      while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
+      fix = ResultOf(fixRoutine);
     } catch (const std::exception& error) {
       provider->_log->LogTraceFormat("The position could not be read from this provider: {0}.", error.what());
     }

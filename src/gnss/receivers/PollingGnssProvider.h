@@ -11,13 +11,13 @@ class PollingGnssProvider : public IGnssProvider {
  public:
   ~PollingGnssProvider() override { StopPolling(); }
 
-  // Yields the fix last.
+  // Reads the newest position. The routine's result is the fix.
   virtual RoutineOf<GnssData> GetGnssData() = 0;
 
  protected:
   PollingGnssProvider(Component* host, LogPtr log);
 
-  // If a reading fails, the callback gets an invalid fix.
+  // Calls the callback with the fix of each reading. If a reading fails, the fix is invalid.
   void StartPolling(GnssDataCallback dataReceivedCallback);
   void StopPolling() { _pollingRoutine.Stop(); }
 

@@ -1,4 +1,4 @@
-// A position in the JSON format of the direct plug-in.
+// A solution, which is a position that a receiver has computed, in the JSON format of the direct plug-in.
 #pragma once
 
 #include <cstdint>

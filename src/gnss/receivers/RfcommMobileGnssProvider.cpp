@@ -15,72 +15,73 @@ namespace {
 constexpr std::string_view NO_ADDRESS = "noAddress";
 constexpr std::string_view NO_NAME = "noName";
 
-// Receivers leave an unknown accuracy empty, or write 0. Neither means a perfect accuracy.
-bool IsKnown(double accuracy) { return std::isfinite(accuracy) && accuracy > 0; }
+// False for an unknown accuracy, which receivers leave empty or write as 0.
+bool IsPositiveNumber(double value) { return std::isfinite(value) && value > 0; }
 
 template <class... Numbers>
-void ZeroUnlessFinite(Numbers&... numbers) {
+void SetNonFiniteToZero(Numbers&... numbers) {
   ((numbers = std::isfinite(numbers) ? numbers : 0), ...);
 }
 
 }  // namespace
 
-void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> quality) {
+void GstBuffer::StoreStatistics(ErrorStatistics statistics, std::optional<GnssFixQuality> quality) {
   if (quality)
     _newestStatisticsByQuality[*quality] = std::move(statistics);
   else
     _statisticsForNextFix = std::move(statistics);
 }
 
-void GstBuffer::OnFix(GnssFixQuality quality) {
-  _lastQuality = quality;
+void GstBuffer::SetFixQuality(GnssFixQuality quality) {
+  _lastFixQuality = quality;
   if (_statisticsForNextFix) _newestStatisticsByQuality[quality] = *std::exchange(_statisticsForNextFix, {});
 }
 
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
-  const auto statistics = _newestStatisticsByQuality.find(_lastQuality);
+  const auto statistics = _newestStatisticsByQuality.find(_lastFixQuality);
   return statistics != _newestStatisticsByQuality.end() &&
          !statistics->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
-                                                   double waitForDevicesSeconds)
+                                                   double deviceSearchSeconds)
     : _log(LogManager::GetLogger<RfcommMobileGnssProvider>()),
       _bluetoothLeProxy(std::move(bluetoothLeProxy)),
-      _waitForDevicesSeconds(waitForDevicesSeconds) {
+      _deviceSearchSeconds(deviceSearchSeconds) {
   ThrowIfEmpty(_bluetoothLeProxy, "bluetoothLeProxy");
 }
 
-// The plug-in does not report the end of the device list. So the result is what it reports before the timer ends.
+// Lists the devices that the plug-in reports before the timer ends. The plug-in does not report the end of the list.
 void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                    GnssErrorCallback errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
-  const auto fail = [this, errorCallback](const std::string& message) {
+  const auto endSearchWithError = [this, errorCallback](const std::string& message) {
     _deviceSearchTimeout.Stop();
     errorCallback(ErrorReason(message));
   };
-  const auto addDevice = [this, fail](const std::string& address, const std::string& name) {
+  const auto addDevice = [this, endSearchWithError](const std::string& address, const std::string& name) {
     _log->LogInfoFormat("Device found. Id {0}, name {1}", address, name);
     _pairedDevices.push_back({address, name});
-    if (address == NO_ADDRESS || name == NO_NAME) fail("No paired devices!");
+    if (address == NO_ADDRESS || name == NO_NAME) endSearchWithError("No paired devices!");
   };
-  const auto listDevices = [this, addDevice] {
+  const auto listPairedDevices = [this, addDevice] {
     _log->LogInfo("Bluetooth framework initialized successfully");
-    _bluetoothLeProxy->GetPairedDevices(_gate.Pass(addDevice));
+    _bluetoothLeProxy->GetPairedDevices(_callbackGate.Wrap(addDevice));
   };
-  const auto reportError = [this, fail](const std::string& error) {
+  const auto onInitializationFailed = [this, endSearchWithError](const std::string& error) {
     _log->LogWarningFormat("Bluetooth framework initialize failed error: {0}", error);
-    fail(error);
+    endSearchWithError(error);
   };
 
   _pairedDevices.clear();
   _log->LogInfo("Wait for devices timer started");
-  _deviceSearchTimeout.Start(_waitForDevicesSeconds, [this, successCallback] {
+  _deviceSearchTimeout.Start(_deviceSearchSeconds, [this, successCallback] {
     _log->LogInfo("Wait for devices timer stopped");
     successCallback(_pairedDevices);
   });
-  _bluetoothLeProxy->Initialize(true, false, _gate.Pass(listDevices), _gate.Pass(reportError));
+  _bluetoothLeProxy->Initialize(true, false, _callbackGate.Wrap(listPairedDevices),
+                                _callbackGate.Wrap(onInitializationFailed));
 }
 
 void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceId,
@@ -94,22 +95,23 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
     _connectionTimeout.Stop();
     successCallback(name, address);
   };
-  const auto fail = [this, errorCallback](const std::string& error) {
+  const auto reportError = [this, errorCallback](const std::string& error) {
     _log->LogTraceFormat("Connection failed error: {0}", error);
     _connectionTimeout.Stop();
     errorCallback(ErrorReason(error));
   };
-  const auto handle = [this, dataReceivedCallback](const std::string& message) {
+  const auto handleMessage = [this, dataReceivedCallback](const std::string& message) {
     HandleMessage(message, dataReceivedCallback);
   };
-  _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [fail] { fail("Connection failed by timeout"); });
-  _bluetoothLeProxy->ConnectToDevice(deviceId, _gate.Pass(handle), _gate.Pass(onConnected), _gate.Pass(fail));
+  _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [reportError] { reportError("Connection failed by timeout"); });
+  _bluetoothLeProxy->ConnectToDevice(deviceId, _callbackGate.Wrap(handleMessage), _callbackGate.Wrap(onConnected),
+                                     _callbackGate.Wrap(reportError));
 }
 
 void RfcommMobileGnssProvider::StopListenDevice() {
   _deviceSearchTimeout.Stop();
   _connectionTimeout.Stop();
-  _gate.Close();
+  _callbackGate.Close();
   try {
     _bluetoothLeProxy->DisconnectDevice();
     _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
@@ -118,16 +120,17 @@ void RfcommMobileGnssProvider::StopListenDevice() {
   }
 }
 
-// A message usually contains one sentence. If a line end was lost, it contains two, and the second may be complete.
+// Handles each sentence of the message. Usually there is only one sentence. If a line end was lost, there are two, and
+// the second may be complete.
 void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const GnssDataCallback& dataReceivedCallback) {
   _log->LogTraceFormat("Message received: {0}", message);
   message = Trim(message);
   do {
-    const auto next = message.find('$', 1);
+    const auto nextSentenceIndex = message.find('$', 1);
     _log->LogTrace("Start Parsing!");
-    const auto fix = HandleSentence(message.substr(0, next));
+    const auto fix = HandleSentence(message.substr(0, nextSentenceIndex));
     _log->LogTrace("Parsed!");
-    message.remove_prefix(std::min(next, message.size()));
+    message.remove_prefix(std::min(nextSentenceIndex, message.size()));
     if (fix) dataReceivedCallback(*fix);
   } while (!message.empty());
 }
@@ -137,13 +140,13 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
   try {
     const NmeaSentence sentence = ParseNmea(text);
     if (sentence.HasChecksum)
-      _typesWithChecksum.insert(sentence.Type);
-    else if (_typesWithChecksum.contains(sentence.Type))
+      _sentenceTypesWithChecksum.insert(sentence.Type);
+    else if (_sentenceTypesWithChecksum.contains(sentence.Type))
       throw std::invalid_argument("The sentence is cut off.");
     if (const auto* gga = std::get_if<GnssGga>(&sentence.Record)) {
       _gga = *gga;
       _ggaMessage = text;
-      _gstBuffer.OnFix(_gga.Quality);
+      _gstBuffer.SetFixQuality(_gga.Quality);
       return BuildFix();
     }
     if (const auto* gsa = std::get_if<GnssGsa>(&sentence.Record)) {
@@ -154,12 +157,12 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
       _vtgMessage = text;
     } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
       const bool hasAccuracy = std::isfinite(gst->SigmaHeightError) &&
-                               IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
-      const bool isBeforeFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send GST before GGA
-      const auto quality = isBeforeFix ? std::nullopt : std::optional(_gga.Quality);
-      GstBuffer::Statistics statistics;
+                               IsPositiveNumber(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
+      const bool isForNextFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send GST before GGA
+      const auto quality = isForNextFix ? std::nullopt : std::optional(_gga.Quality);
+      GstBuffer::ErrorStatistics statistics;
       if (hasAccuracy) statistics = {*gst, std::string(text), Moment::Now()};
-      _gstBuffer.Set(std::move(statistics), quality);
+      _gstBuffer.StoreStatistics(std::move(statistics), quality);
     }
     return {};
   } catch (const std::invalid_argument& error) {
@@ -174,12 +177,12 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.Gsa = _gsa;
   meta.Gst = _gstBuffer.Value();
   meta.Vtg = _vtg;
-  ZeroUnlessFinite(meta.Gga.Latitude, meta.Gga.Longitude, meta.Gga.Hdop, meta.Gga.Altitude, meta.Gga.HeightOfGeoid);
-  ZeroUnlessFinite(meta.Gsa.Pdop, meta.Gsa.Hdop, meta.Gsa.Vdop);
-  ZeroUnlessFinite(meta.Gst.Rms, meta.Gst.SemiMajorError, meta.Gst.SemiMinorError, meta.Gst.ErrorOrientation,
-                   meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError, meta.Gst.SigmaHeightError);
-  ZeroUnlessFinite(meta.Vtg.TrueTrackDegrees, meta.Vtg.MagneticTrackDegrees, meta.Vtg.GroundSpeedKnots,
-                   meta.Vtg.GroundSpeedKilometersPerHour);
+  SetNonFiniteToZero(meta.Gga.Latitude, meta.Gga.Longitude, meta.Gga.Hdop, meta.Gga.Altitude, meta.Gga.HeightOfGeoid);
+  SetNonFiniteToZero(meta.Gsa.Pdop, meta.Gsa.Hdop, meta.Gsa.Vdop);
+  SetNonFiniteToZero(meta.Gst.Rms, meta.Gst.SemiMajorError, meta.Gst.SemiMinorError, meta.Gst.ErrorOrientation,
+                     meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError, meta.Gst.SigmaHeightError);
+  SetNonFiniteToZero(meta.Vtg.TrueTrackDegrees, meta.Vtg.MagneticTrackDegrees, meta.Vtg.GroundSpeedKnots,
+                     meta.Vtg.GroundSpeedKilometersPerHour);
 
   const bool hasPosition = std::isfinite(_gga.Latitude) && std::isfinite(_gga.Longitude);
   meta.IsValid = hasPosition && _gga.Quality != GnssFixQuality::Invalid;
@@ -189,10 +192,10 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   meta.IsEstimatedAccuracy = !_gstBuffer.IsValid();
   if (!meta.IsEstimatedAccuracy) {
     meta.HorizontalAccuracy = *meta.Hrms;
-    if (IsKnown(*meta.Vrms)) meta.VerticalAccuracy = meta.Vrms;
+    if (IsPositiveNumber(*meta.Vrms)) meta.VerticalAccuracy = meta.Vrms;
   } else {
-    meta.HorizontalAccuracy = AccuracyByDop(IsKnown(_gsa.Hdop) ? _gsa.Hdop : _gga.Hdop);
-    if (IsKnown(_gsa.Vdop)) meta.VerticalAccuracy = AccuracyByDop(_gsa.Vdop);
+    meta.HorizontalAccuracy = AccuracyByDop(IsPositiveNumber(_gsa.Hdop) ? _gsa.Hdop : _gga.Hdop);
+    if (IsPositiveNumber(_gsa.Vdop)) meta.VerticalAccuracy = AccuracyByDop(_gsa.Vdop);
   }
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;

@@ -13,28 +13,32 @@
 
 namespace plom {
 
-// Stores the newest error statistics (GST sentences) for each quality of fix. They are valid for ten seconds. Under
-// trees, a receiver may often change between two qualities, and it may send the statistics after the fix.
+// Stores the newest error statistics (GST sentences) for each quality of fix. They are valid for ten seconds. The
+// qualities are separate, because a receiver under trees may often change between two of them, and may send the
+// statistics after the fix.
 class GstBuffer {
  public:
-  struct Statistics {
+  struct ErrorStatistics {
     GnssGst Value;
     std::string Sentence;
     Moment ReceivedAt;
   };
 
-  // Without a quality, the statistics belong to the next fix. Empty statistics replace older ones, too.
-  void Set(Statistics statistics, std::optional<GnssFixQuality> quality);
-  void OnFix(GnssFixQuality quality);
-  // These three return the statistics for the quality of the last fix.
+  // Stores the statistics for this quality of fix, or for the next fix if the quality is empty. Empty statistics
+  // replace older ones, too.
+  void StoreStatistics(ErrorStatistics statistics, std::optional<GnssFixQuality> quality);
+  void SetFixQuality(GnssFixQuality quality);  // call it for each new fix
+  // True if there are recent statistics for the quality of the last fix. Otherwise, Value() and Raw() are empty.
   bool IsValid() const;
-  GnssGst Value() const { return IsValid() ? _newestStatisticsByQuality.at(_lastQuality).Value : GnssGst(); }
-  std::string Raw() const { return IsValid() ? _newestStatisticsByQuality.at(_lastQuality).Sentence : std::string(); }
+  GnssGst Value() const { return IsValid() ? _newestStatisticsByQuality.at(_lastFixQuality).Value : GnssGst(); }
+  std::string Raw() const {
+    return IsValid() ? _newestStatisticsByQuality.at(_lastFixQuality).Sentence : std::string();
+  }
 
  private:
-  std::map<GnssFixQuality, Statistics> _newestStatisticsByQuality;
-  std::optional<Statistics> _statisticsForNextFix;
-  GnssFixQuality _lastQuality{};
+  std::map<GnssFixQuality, ErrorStatistics> _newestStatisticsByQuality;
+  std::optional<ErrorStatistics> _statisticsForNextFix;
+  GnssFixQuality _lastFixQuality{};
 };
 
 // Creates a fix from each GGA sentence and the newest other sentences. Without recent statistics, the accuracy is
@@ -42,7 +46,7 @@ class GstBuffer {
 // horizontal one.
 class RfcommMobileGnssProvider : public IGnssProvider {
  public:
-  RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy, double waitForDevicesSeconds);
+  RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy, double deviceSearchSeconds);
   ~RfcommMobileGnssProvider() override { StopListenDevice(); }
 
   void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
@@ -58,8 +62,8 @@ class RfcommMobileGnssProvider : public IGnssProvider {
 
   const LogPtr _log;
   const std::unique_ptr<IBluetoothLeProxy> _bluetoothLeProxy;
-  const double _waitForDevicesSeconds;
-  CallbackGate _gate;  // the plug-in may call back after the provider is destroyed
+  const double _deviceSearchSeconds;
+  CallbackGate _callbackGate;  // the plug-in may call back after the provider is destroyed
   OneShotTimer _deviceSearchTimeout;
   OneShotTimer _connectionTimeout;
   std::vector<GnssDeviceInfo> _pairedDevices;
@@ -69,7 +73,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   GnssVtg _vtg;
   std::string _ggaMessage, _gsaMessage, _vtgMessage;
   GstBuffer _gstBuffer;
-  std::set<std::string> _typesWithChecksum;  // a sentence of these types without a checksum was cut off
+  std::set<std::string> _sentenceTypesWithChecksum;  // a sentence of these types without a checksum is cut off
 };
 
 }  // namespace plom

@@ -1,25 +1,27 @@
-// Gets a routine's result in the same step that yields it. A task would return it one frame later.
+// Runs an inner routine inside an outer one. The outer routine gets the result in the same frame. From a task, it would
+// get the result one frame later.
 //
-//   RoutineOf<GnssData> reading = provider.GetGnssData();
-//   while (IsWaiting(reading)) co_yield reading.Current();
-//   GnssData fix = ResultOf(reading);
+//   RoutineOf<GnssData> fixRoutine = provider.GetGnssData();
+//   while (ResumeRoutine(fixRoutine)) co_yield fixRoutine.LastValue();
+//   GnssData fix = ResultOf(fixRoutine);
 //
-// If something that the routine waits for fails, the exception is thrown at this co_yield, not inside the routine.
+// If the inner routine waits for an operation that fails, the exception is thrown at this co_yield, not inside the
+// inner routine.
 #pragma once
 
 #include "Routine.h"
 
 namespace plom {
 
-// Resumes the routine. Returns true if it has to wait; Current() is what it waits for.
+// Resumes the routine. Returns true if the routine waits for LastValue(), false if LastValue() is its result.
 template <class T>
-bool IsWaiting(RoutineOf<T>& routine) {
-  return routine.Step() && !std::any_cast<T>(&routine.Current());
+bool ResumeRoutine(RoutineOf<T>& routine) {
+  return routine.Step() && !std::any_cast<T>(&routine.LastValue());
 }
 
 template <class T>
 T ResultOf(const RoutineOf<T>& routine) {
-  return std::any_cast<T>(routine.Current());
+  return std::any_cast<T>(routine.LastValue());
 }
 
 }  // namespace plom

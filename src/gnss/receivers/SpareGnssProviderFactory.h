@@ -1,4 +1,4 @@
-// Has no spare source, so that the main source is tried again after a failure.
+// A factory without a spare source: after a failure, the main source is tried again.
 #pragma once
 
 #include "IGnssProvider.h"

@@ -52,48 +52,50 @@ void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnecte
   _successCallback = std::move(successCallback);
   _errorCallback = std::move(errorCallback);
   _dataReceivedCallback = std::move(dataReceivedCallback);
-  _executeOnMainThread->SetApplicationHandler(_gate.Pass([this] { HandleApplicationChange(); }));
+  _executeOnMainThread->SetAppStateHandler(_callbackGate.Wrap([this] { DisconnectWithError(); }));
   try {
     _consumerClient = std::make_unique<ConsumerClient>(_address, _port, _log);
     _consumerClient->SubscribeOnErrors([this](SocketError error) {
       _log->LogErrorFormat("BridgeGnssProvider Bridge server error {0}", error);
-      Fail("Connection failed");
+      ReportError("Connection failed");
     });
     _consumerClient->ConnectToServer([this] {
       _log->LogInfo("Connected to bridge server.");
-      RequestToken();
+      RequestAccessToken();
     });
   } catch (const std::exception& error) {
-    FailToConnect(error.what());
+    ReportConnectionFailure(error.what());
   }
 }
 
-void BridgeGnssProvider::RequestToken() {
-  Task<std::string> request = AsTask(_gnssBridgeApiClient.GetAccessToken());
-  request.ContinueWith(_gate.Pass([this](const Task<std::string>& token) { ConnectToBridge(token); }));
-  RunCoroutine(request, *_host);
+void BridgeGnssProvider::RequestAccessToken() {
+  Task<std::string> tokenRequest = AsTask(_gnssBridgeApiClient.GetAccessToken());
+  tokenRequest.ContinueWith(
+      _callbackGate.Wrap([this](const Task<std::string>& tokenTask) { ConnectToBridge(tokenTask); }));
+  RunCoroutine(tokenRequest, *_host);
 }
 
-void BridgeGnssProvider::ConnectToBridge(const Task<std::string>& token) {
-  if (token.IsFaulted() || token.IsCanceled()) {
+void BridgeGnssProvider::ConnectToBridge(const Task<std::string>& tokenTask) {
+  if (tokenTask.IsFaulted() || tokenTask.IsCanceled()) {
     _log->LogWarning("Failed get access token");
-    return Fail("No paired devices!");
+    return ReportError("No paired devices!");
   }
   try {
-    _consumerClient->StartReceving([this](const std::string& text) { ReceiveMessage(text); });
-    _consumerClient->ConnectToBridge(_bridgeId, ExecutionContext::GetDeviceName(), token.Result());
+    _consumerClient->StartReceving([this](const std::string& text) { HandleMessage(text); });
+    _consumerClient->ConnectToBridge(_bridgeId, ExecutionContext::GetDeviceName(), tokenTask.Result());
   } catch (const std::exception& error) {
-    return FailToConnect(error.what());
+    return ReportConnectionFailure(error.what());
   }
   _log->LogInfoFormat("Connected to device. Id {0}, name {1}", _bridgeId, _bridgeName);
   _log->LogTrace("CONNECTION SUCCESS!");
-  _executeOnMainThread->StartTimer(std::string(AVERAGE_DELAY_TIMER), 0, SEND_AVERAGE_DELAY_INTERVAL,
-                                   _gate.Pass([this] { _log->LogInfoFormat("Average delay {0}", _averageDelta); }));
-  const auto connected = _successCallback;
-  connected(_bridgeName, _bridgeId);
+  _executeOnMainThread->StartTimer(
+      std::string(AVERAGE_DELAY_TIMER), 0, SEND_AVERAGE_DELAY_INTERVAL,
+      _callbackGate.Wrap([this] { _log->LogInfoFormat("Average delay {0}", _averageDelta); }));
+  const auto successCallback = _successCallback;
+  successCallback(_bridgeName, _bridgeId);
 }
 
-void BridgeGnssProvider::ReceiveMessage(const std::string& text) {
+void BridgeGnssProvider::HandleMessage(const std::string& text) {
   std::unique_ptr<IGnssMessage> message;
   try {
     message = ReadGnssMessage(text);
@@ -103,35 +105,35 @@ void BridgeGnssProvider::ReceiveMessage(const std::string& text) {
         error.what());
     return;
   }
-  const auto* fix = dynamic_cast<const GnssDataMessage*>(message.get());
-  if (!fix) return _messagesDispatcher->DispatchMessage(message.get());
-  const UtcTime fixTime = EstimateFixTime(fix->GnssData, *_ntpProvider);
-  const double delta = 1000 * SecondsBetween(fixTime, _ntpProvider->GetNetworkTime());
-  _averageDelta += (delta - _averageDelta) / ++_dataReceivedCounter;
-  const auto receive = _dataReceivedCallback;
-  receive(fix->GnssData);
+  const auto* fixMessage = dynamic_cast<const GnssDataMessage*>(message.get());
+  if (!fixMessage) return _messagesDispatcher->DispatchMessage(message.get());
+  const UtcTime fixTime = EstimateFixTime(fixMessage->GnssData, *_ntpProvider);
+  const double delayMilliseconds = 1000 * SecondsBetween(fixTime, _ntpProvider->GetNetworkTime());
+  _averageDelta += (delayMilliseconds - _averageDelta) / ++_dataReceivedCounter;
+  const auto dataReceivedCallback = _dataReceivedCallback;
+  dataReceivedCallback(fixMessage->GnssData);
 }
 
-void BridgeGnssProvider::Fail(const std::string& reason) {
-  if (const auto fail = _errorCallback) fail(ErrorReason(reason));
+void BridgeGnssProvider::ReportError(const std::string& reason) {
+  if (const auto errorCallback = _errorCallback) errorCallback(ErrorReason(reason));
 }
 
-void BridgeGnssProvider::FailToConnect(const std::string& details) {
+void BridgeGnssProvider::ReportConnectionFailure(const std::string& details) {
   _log->LogErrorFormat("Failed connect to GnssBridge id: {0}. Exception details {1}", _bridgeId, details);
-  Fail("Connection failed");
+  ReportError("Connection failed");
 }
 
-// Reports an error, because the connection is lost while the phone sleeps. Otherwise, the listener would wait for the
-// next fix for ever.
-void BridgeGnssProvider::HandleApplicationChange() {
+// Disconnects and reports an error when the application is interrupted, because the connection is lost while the phone
+// sleeps. Without the error, the listener would wait for the next fix for ever.
+void BridgeGnssProvider::DisconnectWithError() {
   if (!_consumerClient) return;
-  const auto fail = _errorCallback;
+  const auto errorCallback = _errorCallback;
   StopListenDevice();
-  fail(ErrorReason("Connection failed"));
+  errorCallback(ErrorReason("Connection failed"));
 }
 
 void BridgeGnssProvider::StopListenDevice() {
-  _gate.Close();
+  _callbackGate.Close();
   if (_executeOnMainThread) _executeOnMainThread->CancelTimer(AVERAGE_DELAY_TIMER);
   if (!_consumerClient) return;
   _log->LogInfo("Disconnect");

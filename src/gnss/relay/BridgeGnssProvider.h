@@ -1,4 +1,4 @@
-// Fixes from a receiver on another device, which a relay shares. No option selects this provider yet, because the
+// Fixes from another device, which shares its receiver over a relay. No option selects this provider yet, because the
 // access token is sent as plain text until the relay supports TLS.
 #pragma once
 
@@ -28,12 +28,12 @@ class BridgeGnssProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  void RequestToken();
-  void ConnectToBridge(const Task<std::string>& token);
-  void ReceiveMessage(const std::string& text);
-  void Fail(const std::string& reason);
-  void FailToConnect(const std::string& details);
-  void HandleApplicationChange();
+  void RequestAccessToken();
+  void ConnectToBridge(const Task<std::string>& tokenTask);
+  void HandleMessage(const std::string& text);
+  void ReportError(const std::string& reason);
+  void ReportConnectionFailure(const std::string& details);
+  void DisconnectWithError();
 
   const LogPtr _log;
   const Ref<Component> _host;
@@ -45,11 +45,11 @@ class BridgeGnssProvider : public IGnssProvider {
   const std::shared_ptr<IMessageDispatcher> _messagesDispatcher;
   const GnssBridgeAPIClient _gnssBridgeApiClient;
 
-  CallbackGate _gate;
+  CallbackGate _callbackGate;
   GnssConnectedCallback _successCallback;
   GnssErrorCallback _errorCallback;
   GnssDataCallback _dataReceivedCallback;
-  double _averageDelta = 0;  // milliseconds between the time of a fix and its arrival
+  double _averageDelta = 0;  // average delay of the fixes, in milliseconds
   int _dataReceivedCounter = 0;
   std::unique_ptr<ConsumerClient> _consumerClient;
 };

@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-// True for refused and aborted connections. They are reported only when the connection timeout ends.
+// True for a refused or interrupted connection attempt, which is reported only when the connection timeout ends.
 bool IsReportedByTimeout(SocketError error) {
   switch (error) {
     case SocketError::ConnectionAborted:
@@ -26,15 +26,15 @@ void ConsumerClient::ConnectToServer(std::function<void()> successHandler) {
   });
   _connection = std::make_unique<TcpClient>(
       _address, _port,
-      TcpClient::Listener{.OnConnected =
-                              [this, successHandler = std::move(successHandler)] {
-                                _log->LogInfo("Consumer connected to server");
-                                _connectionTimeout.Stop();
-                                _isConnected = true;
-                                if (successHandler) successHandler();
-                              },
-                          .OnReceived = [this](const std::string& bytes) { Receive(bytes); },
-                          .OnLost = [this](SocketError error) { OnConnectionLost(error); }});
+      TcpClient::Callbacks{.OnConnected =
+                               [this, successHandler = std::move(successHandler)] {
+                                 _log->LogInfo("Consumer connected to server");
+                                 _connectionTimeout.Stop();
+                                 _isConnected = true;
+                                 if (successHandler) successHandler();
+                               },
+                           .OnReceived = [this](const std::string& bytes) { HandleBytes(bytes); },
+                           .OnLost = [this](SocketError error) { OnConnectionLost(error); }});
 }
 
 void ConsumerClient::ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
@@ -49,14 +49,14 @@ void ConsumerClient::Disconnect() {
   if (std::exchange(_connection, nullptr)) _log->LogInfo("Consumer disconnected");
 }
 
-void ConsumerClient::Receive(const std::string& bytes) {
-  const std::weak_ptr<char> alive = _lifetimeToken;
+void ConsumerClient::HandleBytes(const std::string& bytes) {
+  const std::weak_ptr<char> lifetime = _lifetimeToken;
   _frameReader.Add(bytes);
   try {
-    while (!alive.expired() && _connection) {
-      const auto message = _frameReader.Next();
+    while (!lifetime.expired() && _connection) {
+      const auto message = _frameReader.ReadNextMessage();
       if (!message) return;
-      if (const auto* data = std::get_if<DataContent>(&*message)) Deliver(data->Bytes);
+      if (const auto* dataContent = std::get_if<DataContent>(&*message)) CallDataHandler(dataContent->Bytes);
     }
   } catch (const ProtocolError& error) {
     _log->LogErrorFormat("The relay's frames are broken: {0}", error.what());
@@ -65,10 +65,10 @@ void ConsumerClient::Receive(const std::string& bytes) {
   }
 }
 
-void ConsumerClient::Deliver(const std::string& text) const {
+void ConsumerClient::CallDataHandler(const std::string& text) const {
   const LogPtr log = _log;
   try {
-    if (const auto handler = _dataHandler) handler(text);
+    if (const auto dataHandler = _dataHandler) dataHandler(text);
   } catch (...) {
     log->LogException(std::current_exception());
   }

@@ -10,8 +10,8 @@
 
 namespace plom {
 
-// Use it only on the main thread, on which it also calls the handlers. It is for one connection: after an error, create
-// a new client.
+// Use it only on the main thread, on which it also calls the handlers. A client has only one connection: after an
+// error, create a new client.
 class IConsumerClient {
  public:
   virtual ~IConsumerClient() = default;
@@ -33,17 +33,17 @@ class ConsumerClient : public IConsumerClient {
   void SubscribeOnErrors(std::function<void(SocketError error)> errorHandler) override {
     _onError = std::move(errorHandler);
   }
-  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if it has a connection
+  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if a connection exists
   void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
-                       const std::string& accessToken) override;  // std::logic_error if it is not connected
+                       const std::string& accessToken) override;  // std::logic_error if the client is not connected
   void Disconnect() override;
   void StartReceving(std::function<void(const std::string& text)> receivedCallback) override {
     _dataHandler = std::move(receivedCallback);
   }
 
  private:
-  void Receive(const std::string& bytes);
-  void Deliver(const std::string& text) const;
+  void HandleBytes(const std::string& bytes);
+  void CallDataHandler(const std::string& text) const;
   void OnConnectionLost(SocketError error);
   void ReportError(SocketError error);
 

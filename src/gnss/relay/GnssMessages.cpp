@@ -9,16 +9,16 @@ namespace plom {
 // The longest possible duration means "unknown".
 template <>
 struct JsonConverter<std::optional<Duration>> {
-  static constexpr const char* UNKNOWN = "10675199.02:48:05.4775807";
+  static constexpr const char* UNKNOWN_DURATION = "10675199.02:48:05.4775807";
   static std::optional<Duration> Read(const JsonValue& value) {
     if (value.IsNull()) return {};
     const std::string text = value.AsText();
     const auto duration = ParseDuration(text);
     if (!duration) throw JsonError("expected a span of time, not \"" + text + "\".");
-    return duration < ParseDuration(UNKNOWN) ? duration : std::nullopt;
+    return duration < ParseDuration(UNKNOWN_DURATION) ? duration : std::nullopt;
   }
   static void Write(JsonWriter& writer, const std::optional<Duration>& duration) {
-    writer.Value(std::string_view(duration ? DurationText(*duration) : UNKNOWN));
+    writer.Value(std::string_view(duration ? DurationText(*duration) : UNKNOWN_DURATION));
   }
 };
 
@@ -52,35 +52,35 @@ PLOM_DESCRIBE(SharedAntennaMessage, AntennaPositionOffset)
 
 namespace {
 
-// Returns the member with this name, in any case. Throws if it is missing, because the fix would then be at 0, 0, or
-// have a perfect accuracy.
+// Returns the member with this case-insensitive name. Throws if the member is missing: with default values, the fix
+// would be at 0, 0.
 JsonValue RequireMember(const JsonValue& object, std::string_view name) {
-  std::optional<JsonValue> found;
+  std::optional<JsonValue> foundValue;
   object.ForEachMember([&](std::string_view member, const JsonValue& value) {
-    if (EqualsIgnoreCase(member, name) && !value.IsNull()) found.emplace(value);
+    if (EqualsIgnoreCase(member, name) && !value.IsNull()) foundValue.emplace(value);
   });
-  if (!found) throw JsonError("expected a value.", std::string(name));
-  return *found;
+  if (!foundValue) throw JsonError("expected a value.", std::string(name));
+  return *foundValue;
 }
 
 }  // namespace
 
 std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   const JsonDocument document(text);
-  const JsonValue root = document.Root(), type = root.Required("MessageType");
-  if (type.Kind() == JsonKind::Number && type.AsDouble() == 1) {
-    auto antenna = std::make_unique<AntennaPositionOffsetMessage>();
-    antenna->AntennaPositionOffset = root.As<SharedAntennaMessage>().AntennaPositionOffset;
-    return antenna;
+  const JsonValue root = document.Root(), messageType = root.RequiredMember("MessageType");
+  if (messageType.Kind() == JsonKind::Number && messageType.AsDouble() == 1) {
+    auto antennaMessage = std::make_unique<AntennaPositionOffsetMessage>();
+    antennaMessage->AntennaPositionOffset = root.As<SharedAntennaMessage>().AntennaPositionOffset;
+    return antennaMessage;
   }
-  if (type.Kind() != JsonKind::Number || type.AsDouble() != 0)
-    throw std::invalid_argument("Unsupported type of message " + type.Json());
-  const JsonValue fix = RequireMember(root, "GnssData"), meta = RequireMember(fix, "MetaInfo");
-  for (const char* name : {"Latitude", "Longitude"}) RequireMember(fix, name);
-  for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(meta, name);
+  if (messageType.Kind() != JsonKind::Number || messageType.AsDouble() != 0)
+    throw std::invalid_argument("Unsupported type of message " + messageType.JsonText());
+  const JsonValue fixJson = RequireMember(root, "GnssData"), metaInfoJson = RequireMember(fixJson, "MetaInfo");
+  for (const char* name : {"Latitude", "Longitude"}) RequireMember(fixJson, name);
+  for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(metaInfoJson, name);
   SharedFix sharedFix;
   sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // the default, if the message has no accuracy
-  ReadJson(fix, sharedFix);
+  ReadJson(fixJson, sharedFix);
   GeoCoordinate{sharedFix.Latitude, sharedFix.Longitude};  // throws if the position is not on the Earth
   if (!(sharedFix.MetaInfo.HorizontalAccuracy >= 0)) sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;
   for (auto* accuracy : {&sharedFix.MetaInfo.VerticalAccuracy, &sharedFix.MetaInfo.Hrms, &sharedFix.MetaInfo.Vrms,

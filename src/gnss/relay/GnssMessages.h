@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Throws an exception if the text is not valid.
+// Reads a fix or an antenna's offset. Throws an exception if the text is invalid.
 std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text);
 std::string WriteGnssMessage(const GnssData& fix);
 

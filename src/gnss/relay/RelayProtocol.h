@@ -50,13 +50,13 @@ struct ProtocolError : std::runtime_error {
 std::string SerializeMessage(const ProtocolMessage& message);
 ProtocolMessage DeserializeMessage(std::string_view frame);  // the frame must be complete
 
-// Joins the parts of a stream to frames.
+// Assembles frames from the parts of a received stream.
 class FrameReader {
  public:
   void Add(std::string_view bytes) { _receivedBytes += bytes; }
-  // Returns the next complete frame, or empty if more bytes are needed. After a ProtocolError, the rest of the stream
-  // is useless.
-  std::optional<ProtocolMessage> Next();
+  // Returns the message of the next complete frame, or empty if more bytes are needed. Throws ProtocolError if the
+  // frame is invalid: then the rest of the stream is useless.
+  std::optional<ProtocolMessage> ReadNextMessage();
 
  private:
   std::string _receivedBytes;

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-SocketError ErrorOf(int systemError) {
+SocketError ToSocketError(int systemError) {
   switch (systemError) {
     case ECANCELED: return SocketError::OperationAborted;
     case ENETUNREACH: return SocketError::NetworkUnreachable;
@@ -25,48 +25,48 @@ SocketError ErrorOf(int systemError) {
 // Lets another thread wait until the main thread has run everything that was posted before.
 class MainThreadSync {
  public:
-  static std::shared_ptr<MainThreadSync> Post() {
+  static std::shared_ptr<MainThreadSync> PostSignal() {
     auto sync = std::make_shared<MainThreadSync>();
     PostToMainThread([sync] {
       const std::lock_guard lock(sync->_mutex);
       sync->_isMainThreadReached = true;
-      sync->_mainThreadReached.notify_all();
+      sync->_mainThreadCondition.notify_all();
     });
     return sync;
   }
-  void Await(const std::stop_token& stop) {
+  void WaitForMainThread(const std::stop_token& stop) {
     std::unique_lock lock(_mutex);
-    _mainThreadReached.wait(lock, stop, [this] { return _isMainThreadReached; });
+    _mainThreadCondition.wait(lock, stop, [this] { return _isMainThreadReached; });
   }
 
  private:
   std::mutex _mutex;
-  std::condition_variable_any _mainThreadReached;
+  std::condition_variable_any _mainThreadCondition;
   bool _isMainThreadReached = false;
 };
 
 }  // namespace
 
-TcpClient::TcpClient(std::string address, std::uint16_t port, const Listener& listener)
-    : _thread([address = std::move(address), port, outgoing = _outgoingBuffer,
-               onConnected = _gate.PassToMainThread(listener.OnConnected),
-               onReceived = _gate.PassToMainThread(listener.OnReceived),
-               onLost = _gate.PassToMainThread(listener.OnLost)](std::stop_token stop) {
+TcpClient::TcpClient(std::string address, std::uint16_t port, const Callbacks& callbacks)
+    : _thread([address = std::move(address), port, outgoingBuffer = _outgoingBuffer,
+               onConnected = _callbackGate.WrapForMainThread(callbacks.OnConnected),
+               onReceived = _callbackGate.WrapForMainThread(callbacks.OnReceived),
+               onLost = _callbackGate.WrapForMainThread(callbacks.OnLost)](std::stop_token stop) {
         constexpr double CONNECT_TIMEOUT_SECONDS = 60, RECEIVE_TIMEOUT_SECONDS = 0.02;
-        constexpr std::size_t MAX_BYTES = 65536;
+        constexpr std::size_t MAX_BYTES_PER_READ = 65536;
         try {
           TcpConnection connection(address, port, CONNECT_TIMEOUT_SECONDS, stop);
           onConnected();
           while (!stop.stop_requested()) {
-            connection.Send(outgoing->Take());
-            const auto bytes = connection.Receive(MAX_BYTES, RECEIVE_TIMEOUT_SECONDS);
+            connection.Send(outgoingBuffer->TakePendingBytes());
+            const auto bytes = connection.Receive(MAX_BYTES_PER_READ, RECEIVE_TIMEOUT_SECONDS);
             if (bytes && bytes->empty()) return onLost(SocketError::ConnectionReset);
             if (!bytes) continue;
             onReceived(*bytes);
-            MainThreadSync::Post()->Await(stop);  // waits for the main thread, as a fast sender would fill the memory
+            MainThreadSync::PostSignal()->WaitForMainThread(stop);  // otherwise, a fast sender would fill the memory
           }
         } catch (const SocketFailure& failure) {
-          onLost(ErrorOf(failure.Error));
+          onLost(ToSocketError(failure.Error));
         } catch (const std::exception&) {
           onLost(SocketError::ConnectionReset);
         }

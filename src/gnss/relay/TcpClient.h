@@ -26,24 +26,24 @@ PLOM_DESCRIBE_ENUM(SocketError, Other, OperationAborted, NetworkUnreachable, Con
 
 class TcpClient {
  public:
-  struct Listener {
+  struct Callbacks {
     std::function<void()> OnConnected;
     std::function<void(const std::string& bytes)> OnReceived;
     std::function<void(SocketError error)> OnLost;  // the connection was lost, or not made; no other callback follows
   };
   // Starts to connect. After the client is destroyed, no callback is called.
-  TcpClient(std::string address, std::uint16_t port, const Listener& listener);
+  TcpClient(std::string address, std::uint16_t port, const Callbacks& callbacks);
 
   void Send(std::string_view bytes) const { _outgoingBuffer->Add(bytes); }  // sends the bytes now, or after connecting
 
  private:
-  class Outgoing {
+  class OutgoingBuffer {
    public:
     void Add(std::string_view bytes) {
       const std::lock_guard lock(_mutex);
       _pendingBytes += bytes;
     }
-    std::string Take() {
+    std::string TakePendingBytes() {
       const std::lock_guard lock(_mutex);
       return std::exchange(_pendingBytes, {});
     }
@@ -53,8 +53,8 @@ class TcpClient {
     std::string _pendingBytes;
   };
 
-  const CallbackGate _gate;
-  const std::shared_ptr<Outgoing> _outgoingBuffer = std::make_shared<Outgoing>();
+  const CallbackGate _callbackGate;
+  const std::shared_ptr<OutgoingBuffer> _outgoingBuffer = std::make_shared<OutgoingBuffer>();
   const std::jthread _thread;
 };
 

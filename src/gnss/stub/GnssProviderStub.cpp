@@ -25,13 +25,13 @@ void GnssProviderStub::Init(std::shared_ptr<ApplicationOptionsManager> applicati
   _ntpProvider = ntpProvider;
 }
 
-void GnssProviderStub::PrepareDetectors() {
-  if (_geoidDetector) return;
+void GnssProviderStub::CreateHeightDetectors() {
+  if (_geoidHeightDetector) return;
   const AppSettings& settings = AppSettings::Instance();
-  const auto landscape =
+  const auto landscapeApi =
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties());
-  _geoidDetector = std::make_shared<PlomGeoidUndulationDetector>(landscape, this);
-  _groundDetector = std::make_unique<PlomOrthometricElevationDetector>(landscape, this);
+  _geoidHeightDetector = std::make_shared<PlomGeoidUndulationDetector>(landscapeApi, this);
+  _groundHeightDetector = std::make_unique<PlomOrthometricElevationDetector>(landscapeApi, this);
 }
 
 void GnssProviderStub::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
@@ -47,7 +47,7 @@ void GnssProviderStub::StartListenDeviceAsync(const std::string&, GnssConnectedC
   _log->LogInfo("Start listen device.");
   if (StubConnectedGnssDevice.empty()) return errorCallback(ErrorReason("Error"));
   _sending.Stop();
-  PrepareDetectors();
+  CreateHeightDetectors();
   successCallback(StubConnectedGnssDevice, StubConnectedGnssDevice);
   _sending = StartRoutine(SendFixes(this, std::move(dataReceivedCallback)));
 }
@@ -62,11 +62,11 @@ Routine GnssProviderStub::SendFixes(GnssProviderStub* stub, GnssDataCallback dat
     co_yield Seconds{1.0 / std::max(stub->GnssHertz, 1)};
     GnssData fix;
     if (stub->FixMode <= Mode::Near) {
-      RoutineOf<Place> finding = FindPlace(stub);
-      while (IsWaiting(finding)) co_yield finding.Current();
-      fix = stub->MakeFix(ResultOf(finding));
+      RoutineOf<Place> placeRoutine = FindPlace(stub);
+      while (ResumeRoutine(placeRoutine)) co_yield placeRoutine.LastValue();
+      fix = stub->CreateFix(ResultOf(placeRoutine));
     }
-    if (stub->LogsData)
+    if (stub->LogsFixes)
       stub->_log->LogInfoFormat("Gnss data stubbed for next location: lat {0}, long {1}, alt {2}, is valid {3}",
                                 fix.Latitude, fix.Longitude, fix.Altitude.value_or(0), fix.IsValid());
     dataReceivedCallback(fix);
@@ -79,56 +79,59 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
     co_yield place;
     co_return;
   }
-  const UserLocationManager& user = SingletonOf<UserLocationManager>();
-  const bool isNear = stub->FixMode == Mode::Near;
-  const CompanyPtr company = isNear ? nullptr : ExecutionContext::Instance().ActiveCompany();
-  const GeoCoordinate location = isNear ? user.GetUserLocation().IgnoreAltitude()
-                                        : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  RoutineOf<double> detection = stub->_geoidDetector->DetectUndulation(location);
-  while (IsWaiting(detection)) co_yield detection.Current();
-  const auto geoidHeight = ResultOf(detection);
+  const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
+  const bool usesUserPosition = stub->FixMode == Mode::Near;
+  const CompanyPtr company = usesUserPosition ? nullptr : ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate location = usesUserPosition ? userLocationManager.GetUserLocation().IgnoreAltitude()
+                                                  : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
+  RoutineOf<double> heightRoutine = stub->_geoidHeightDetector->DetectUndulation(location);
+  while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.LastValue();
+  const auto geoidHeight = ResultOf(heightRoutine);
 
-  double height = 0;
-  if (isNear) {
-    const auto antenna = stub->_applicationOptionsManager->GetOptions().AntennaPositionOffset;
-    const Vector3 camera = Camera::Main()->Object().Position();
-    height = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0) +
-             antenna.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
+  double orthometricHeight = 0;
+  if (usesUserPosition) {
+    const auto antennaOffset = stub->_applicationOptionsManager->GetOptions().AntennaPositionOffset;
+    const Vector3 cameraPosition = Camera::Main()->Object().Position();
+    orthometricHeight =
+        SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(cameraPosition, 0) +
+        antennaOffset.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
   } else {
-    detection = stub->_groundDetector->DetectHeight(location);
-    while (IsWaiting(detection)) co_yield detection.Current();
-    height = ResultOf(detection) + user.GetUserHeight();
+    heightRoutine = stub->_groundHeightDetector->DetectHeight(location);
+    while (ResumeRoutine(heightRoutine)) co_yield heightRoutine.LastValue();
+    orthometricHeight = ResultOf(heightRoutine) + userLocationManager.GetUserHeight();
   }
-  place = {location.Latitude, location.Longitude, height, geoidHeight};
+  place = {location.Latitude, location.Longitude, orthometricHeight, geoidHeight};
   co_yield place;
 }
 
-GnssData GnssProviderStub::MakeFix(const Place& place) const {
+GnssData GnssProviderStub::CreateFix(const Place& place) const {
   constexpr double MIN_ACCURACY = 0.01, NEGLIGIBLE_ERROR = 0.00001;  // metres
   constexpr double DEGREES_PER_METRE = 0.00001;
-  static std::mt19937 generator(std::random_device{}());
-  const auto randomError = [&](float maxError) {
-    return UsesAccuracyError && maxError > 0 ? std::uniform_real_distribution<double>(-maxError, maxError)(generator)
-                                             : 0.0;
+  static std::mt19937 randomGenerator(std::random_device{}());
+  const auto createRandomError = [&](float maxError) {
+    return AddsRandomErrors && maxError > 0
+               ? std::uniform_real_distribution<double>(-maxError, maxError)(randomGenerator)
+               : 0.0;
   };
-  const double north = randomError(AccuracyErrorLatInMeters), east = randomError(AccuracyErrorLongInMeters),
-               up = randomError(AccuracyErrorAltInMeters);
-  const auto accuracyOf = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
+  const double northError = createRandomError(MaxLatitudeErrorMetres),
+               eastError = createRandomError(MaxLongitudeErrorMetres),
+               upError = createRandomError(MaxAltitudeErrorMetres);
+  const auto toAccuracy = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
 
   GnssMetaInfo meta;
   meta.IsValid = true;
-  meta.HorizontalAccuracy = accuracyOf(std::hypot(north, east));
-  meta.VerticalAccuracy = accuracyOf(std::abs(up));
+  meta.HorizontalAccuracy = toAccuracy(std::hypot(northError, eastError));
+  meta.VerticalAccuracy = toAccuracy(std::abs(upError));
   const UtcTime now = _ntpProvider->GetNetworkTime();
   meta.Gga.FixTime = now - std::chrono::floor<std::chrono::days>(now);
-  meta.Gga.Latitude = place.Latitude + north * DEGREES_PER_METRE;
-  meta.Gga.Longitude = place.Longitude + east * DEGREES_PER_METRE;
+  meta.Gga.Latitude = place.Latitude + northError * DEGREES_PER_METRE;
+  meta.Gga.Longitude = place.Longitude + eastError * DEGREES_PER_METRE;
   meta.Gga.Altitude = place.OrthometricHeight.value_or(0);
   meta.Gga.HeightOfGeoid = place.GeoidHeight.value_or(0);
   meta.ProviderName = "GnssProviderStub";
   meta.IsTrusted = IsTrusted;
   std::optional<double> altitude = place.OrthometricHeight;
-  if (altitude) *altitude += place.GeoidHeight.value_or(0) + up;
+  if (altitude) *altitude += place.GeoidHeight.value_or(0) + upError;
   const double latitude = meta.Gga.Latitude, longitude = meta.Gga.Longitude;
   return {latitude, longitude, altitude, std::move(meta)};
 }

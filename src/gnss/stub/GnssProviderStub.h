@@ -1,4 +1,4 @@
-// A source of fixes that needs no receiver. It invents them, so that the scene can be shown far from the site.
+// Sends invented fixes, so that the scene can be shown without a receiver, and far from the site.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -24,9 +24,9 @@ class GnssProviderStub : public Component, public IGnssProvider {
   double Latitude = 0, Longitude = 0;             // degrees
   std::optional<double> OrthometricAltitude = 0;  // metres above mean sea level
   std::optional<double> GeoidHeight = 0;          // metres
-  bool LogsData = false;
-  bool UsesAccuracyError = false;
-  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // maximum errors
+  bool LogsFixes = false;
+  bool AddsRandomErrors = false;
+  float MaxLatitudeErrorMetres = 0, MaxLongitudeErrorMetres = 0, MaxAltitudeErrorMetres = 0;
   int GnssHertz = 1;  // fixes per second; 0 counts as 1
   bool IsTrusted = false;
   std::optional<std::vector<GnssDeviceInfo>> StubGnssDevices;
@@ -47,14 +47,14 @@ class GnssProviderStub : public Component, public IGnssProvider {
   };
   static Routine SendFixes(GnssProviderStub* stub, GnssDataCallback dataReceivedCallback);
   static RoutineOf<Place> FindPlace(GnssProviderStub* stub);
-  GnssData MakeFix(const Place& place) const;
-  void PrepareDetectors();
+  GnssData CreateFix(const Place& place) const;
+  void CreateHeightDetectors();
 
   const LogPtr _log = LogManager::GetLogger<GnssProviderStub>();
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   Ref<INtpProvider> _ntpProvider;
-  std::shared_ptr<IGeoidUndulationDetector> _geoidDetector;
-  std::unique_ptr<PlomOrthometricElevationDetector> _groundDetector;
+  std::shared_ptr<IGeoidUndulationDetector> _geoidHeightDetector;
+  std::unique_ptr<PlomOrthometricElevationDetector> _groundHeightDetector;
   RoutineHandle _sending;
 };
 

@@ -10,8 +10,8 @@ PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
     std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host, int timeOutSeconds)
     : _heightDetector(
           [landscapeApiFacade](const GeoCoordinate& location) {
-            const std::string company = ExecutionContext::Instance().ActiveCompany()->Slug;
-            return AsTask(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
+            const std::string companySlug = ExecutionContext::Instance().ActiveCompany()->Slug;
+            return AsTask(landscapeApiFacade->GetOrthometricHeightAtPoint(companySlug, location, {}));
           },
           host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric") {
   ThrowIfEmpty(landscapeApiFacade, "landscapeApiFacade");

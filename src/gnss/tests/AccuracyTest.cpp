@@ -17,169 +17,171 @@ using enum AccuracyState;
 class AccuracyTest : public GnssManagerTest {
  protected:
   AccuracyTest() {
-    Choose(GnssMode::ExternalWithPrecissionDetection);
+    ChooseMode(GnssMode::ExternalWithPrecissionDetection);
     ChooseCompany({.SufficientAccuracy = 1, .AllowedAccuracyCalculationError = 5});
     const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
-    auto& place = camera->Add<UserLocationManager>();
-    place.Init(&SceneObject::Create("Root")->Add<TestRoot>());
-    place.UpdateOriginLocation({51, 1, 80});  // the origin has an altitude, but many fixes have none
+    auto& locationManager = camera->Add<UserLocationManager>();
+    locationManager.Init(&SceneObject::Create("Root")->Add<TestRoot>());
+    locationManager.UpdateOriginLocation({51, 1, 80});  // the origin has an altitude, but many fixes have none
     CurrentPhone().Ar = std::make_shared<TestAr>();
     camera->Add<TrackingWatch>();
     Locator = &camera->Add<PhoneLocator>();
-    Accuracy = &camera->Add<PositionAccuracyManager>();
-    Accuracy->OnPositionStateChangedEvent.AddListener(&*Owner,
-                                                      [this](AccuracyState state) { States.push_back(state); });
+    AccuracyManager = &camera->Add<PositionAccuracyManager>();
+    AccuracyManager->OnPositionStateChangedEvent.AddListener(
+        &*RoutineHost, [this](AccuracyState state) { ReportedStates.push_back(state); });
   }
 
-  void Choose(GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); }
+  void ChooseMode(GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); }
 
   // Sends fixes at this offset from the user, for some seconds.
   void ReportFixes(double metresNorth, double accuracy, int seconds, double metresEast = 0) {
-    const Geodetic place = GpsUtils::EnuToGeodetic({metresEast, metresNorth, 0}, 51, 1, 0);
-    GnssMetaInfo meta = Fix(0, 0, accuracy).MetaInfo;
-    meta.Gga.FixTime = FixTime;
+    const Geodetic fixLocation = GpsUtils::EnuToGeodetic({metresEast, metresNorth, 0}, 51, 1, 0);
+    GnssMetaInfo metaInfo = CreateFix(0, 0, accuracy).MetaInfo;
+    metaInfo.Gga.FixTime = FixTime;
     for (int i = 0; i < seconds * 30; ++i) {
-      if (Source.Send) Source.Send(GnssData(place.Latitude, place.Longitude, {}, meta));
+      if (Source.Send) Source.Send(GnssData(fixLocation.Latitude, fixLocation.Longitude, {}, metaInfo));
       Rig.RunFrames();
     }
   }
 
   std::optional<Duration> FixTime;
   Ref<PhoneLocator> Locator;
-  Ref<PositionAccuracyManager> Accuracy;
-  std::vector<AccuracyState> States;
+  Ref<PositionAccuracyManager> AccuracyManager;
+  std::vector<AccuracyState> ReportedStates;
 };
 
-TEST_F(AccuracyTest, StateChangesOnlyForClearMajority) {
+TEST_F(AccuracyTest, StateFollowsClearMajorityOfRatings) {
   ReportFixes(0.5, 0.02, 8);
-  EXPECT_TRUE(States.empty());  // the state can change only after ten ratings
+  EXPECT_TRUE(ReportedStates.empty());  // the state can change only after ten ratings
   ReportFixes(0.5, 0.02, 4);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 4);  // WarningAccuracy has no clear majority yet
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 5);
-  EXPECT_EQ(Accuracy->GetCurrentState(), WarningAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), WarningAccuracy);
   ReportFixes(20, 0.02, 10);
-  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is right again
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
-  EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+  ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is in the right place again
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
+  EXPECT_EQ(ReportedStates, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
 }
 
-// If the scene is farther from a poor fix than four times its accuracy, it is in the wrong place. In the mode
-// ExternalOnly, the receiver corrects that soon, so the scene does not count as drifted. The phone's own fixes never
-// show that the scene is right.
-TEST_F(AccuracyTest, PoorFixesOnlyShowThatSceneIsWrong) {
+// A poor fix shows that the scene is in the wrong place if their distance is more than four times the fix's accuracy.
+// In the mode ExternalOnly, the receiver corrects the scene soon, so the scene does not count as drifted. Fixes of the
+// phone's own receiver never show that the scene is right.
+TEST_F(AccuracyTest, PoorFixesDetectOnlyLargeSceneErrors) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
-    Choose(mode);
+    ChooseMode(mode);
     ReportFixes(11, 3, 15);
-    EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
     ReportFixes(13, 3, 15);
-    EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-    EXPECT_EQ(Accuracy->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
-    EXPECT_EQ(Accuracy->IsSceneUncertain(), mode != GnssMode::ExternalOnly);
-    Accuracy->ResetAccuracy();
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(AccuracyManager->IsSceneUncertain(), mode != GnssMode::ExternalOnly);
+    AccuracyManager->ResetAccuracy();
   }
   ReportFixes(0.5, 0.02, 15);
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
 }
 
 TEST_F(AccuracyTest, StateStaysWhileTrackingIsLost) {
   ReportFixes(0.5, 0.02, 12);
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   ReportFixes(20, 0.02, 20);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
-  EXPECT_TRUE(Accuracy->IsSceneUncertain());
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
+  EXPECT_TRUE(AccuracyManager->IsSceneUncertain());
 }
 
 TEST_F(AccuracyTest, UncertainSceneNeverHasNormalAccuracy) {
-  Accuracy->MarkSceneUncertain();
+  AccuracyManager->MarkSceneUncertain();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), Undetectable);
   ReportFixes(20, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  Accuracy->MarkSceneReliable();
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), ErrorAccuracy);
+  AccuracyManager->MarkSceneReliable();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, ToleranceIsEqualInAllDirections) {
-  for (const auto& [north, east] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
-    ReportFixes(north, 0.02, 12, east);
-    EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy) << north << " north, " << east << " east";
+TEST_F(AccuracyTest, NorthAndEastHaveEqualTolerance) {
+  for (const auto& [metresNorth, metresEast] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
+    ReportFixes(metresNorth, 0.02, 12, metresEast);
+    EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy) << metresNorth << " north, " << metresEast << " east";
   }
 }
 
-// Fixes without a timestamp are late, so a user who walks is ahead of them. If the user stands, the distance is an
-// error.
+// Fixes without a timestamp arrive late, so a user who walks is ahead of them. If the user stands still, the same
+// distance shows that the scene has drifted.
 TEST_F(AccuracyTest, ToleratesDelayOfFixesWithoutTimestamp) {
-  struct Walk : ITimeMachine {
-    explicit Walk(double speed) : Speed(speed) {}
+  struct WalkTimeMachine : ITimeMachine {
+    explicit WalkTimeMachine(double speed) : Speed(speed) {}
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
       return PositionAndRotationValue{.Position = {0, 0, -Speed * SecondsBetween(time, CurrentClock().UtcNow())}};
     }
     double Speed;
   };
-  Choose(GnssMode::Internal);
-  auto& time = Owner->Object().Add<TestNtpProvider>();
-  for (const auto& [speed, behind, accuracy, hasLeft] :
+  ChooseMode(GnssMode::Internal);
+  auto& ntpProvider = RoutineHost->Object().Add<TestNtpProvider>();
+  for (const auto& [speed, metresBehind, accuracy, hasSceneDrifted] :
        {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
         std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
-    Locator->Init(&time, std::make_shared<Walk>(speed), std::make_shared<AntennaOffsetDetector>());
-    Accuracy->ResetAccuracy();
-    ReportFixes(-behind, accuracy, 12);
-    EXPECT_EQ(Accuracy->HasSceneDrifted(), hasLeft) << behind << " m behind at " << speed << " m/s";
+    Locator->Init(&ntpProvider, std::make_shared<WalkTimeMachine>(speed), std::make_shared<AntennaOffsetDetector>());
+    AccuracyManager->ResetAccuracy();
+    ReportFixes(-metresBehind, accuracy, 12);
+    EXPECT_EQ(AccuracyManager->HasSceneDrifted(), hasSceneDrifted)
+        << metresBehind << " m behind at " << speed << " m/s";
   }
 }
 
 // The antenna is a metre in front of the phone. Since the fix, the phone has moved three metres.
-TEST_F(AccuracyTest, ComparesPhonePositionNotAntennaPosition) {
-  struct FixedPose : ITimeMachine {
+TEST_F(AccuracyTest, RatesPhonePositionNotAntennaPosition) {
+  struct FixedPoseTimeMachine : ITimeMachine {
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override {
       return PositionAndRotationValue{.Position = {0, 0, -3}};
     }
   };
-  const auto antenna = std::make_shared<AntennaOffsetDetector>();
-  antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(&Owner->Object().Add<TestNtpProvider>(), std::make_shared<FixedPose>(), antenna);
+  const auto antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
+  antennaOffsetDetector->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
+  Locator->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
+                antennaOffsetDetector);
   FixTime = Duration(0);
   ReportFixes(-2, 0.02, 12);
-  EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
+  EXPECT_EQ(AccuracyManager->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
-  SceneObject& camera = Accuracy->Object();
-  const auto walk = [&](float metres) {
-    for (float walked = 0; walked < metres; ++walked) {
-      camera.Translate({0, 0, walked < metres / 2 ? 1.0f : -1.0f});  // the user walks there and back
+TEST_F(AccuracyTest, DetectsThatUserWalkedWithoutFix) {
+  SceneObject& camera = AccuracyManager->Object();
+  const auto walkThereAndBack = [&](float metres) {
+    for (float walkedMetres = 0; walkedMetres < metres; ++walkedMetres) {
+      camera.Translate({0, 0, walkedMetres < metres / 2 ? 1.0f : -1.0f});
       Rig.Wait(1);
     }
   };
-  Choose(GnssMode::ExternalOnly);
+  ChooseMode(GnssMode::ExternalOnly);
   ReportFixes(0, 0.02, 1);
   for (int i = 0; i < 100; ++i) camera.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // the hand moves
-  walk(16);
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
-  walk(16);
-  EXPECT_TRUE(Accuracy->IsReceiverSilent());
-  EXPECT_FALSE(Accuracy->IsSceneUncertain());
-  ReportFixes(0, 0.02, 15);  // the receiver has to connect again first
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
-  walk(30);
-  EXPECT_TRUE(Accuracy->IsReceiverSilent());
-  Accuracy->MarkPositionReliable();  // the user confirms the position
-  EXPECT_FALSE(Accuracy->IsReceiverSilent());
-  walk(30);
-  Choose(GnssMode::Internal);
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Accuracy->IsReceiverSilent(); }, 20));
+  walkThereAndBack(16);
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
+  walkThereAndBack(16);
+  EXPECT_TRUE(AccuracyManager->HasUserWalkedWithoutFix());
+  EXPECT_FALSE(AccuracyManager->IsSceneUncertain());
+  ReportFixes(0, 0.02, 15);  // long enough for the receiver to connect again
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
+  walkThereAndBack(30);
+  EXPECT_TRUE(AccuracyManager->HasUserWalkedWithoutFix());
+  AccuracyManager->MarkPositionReliable();  // the user confirms the position
+  EXPECT_FALSE(AccuracyManager->HasUserWalkedWithoutFix());
+  walkThereAndBack(30);
+  ChooseMode(GnssMode::Internal);
+  EXPECT_TRUE(Rig.RunUntil([&] { return !AccuracyManager->HasUserWalkedWithoutFix(); }, 20));
 }
 
 // The scene's heading is 0, the compass heading is 70 degrees.
-TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
-  struct Service : ILocationService {
+TEST_F(AccuracyTest, CompassGivesUserHeadingIfSceneIsUncertain) {
+  struct TestLocationService : ILocationService {
     LocationServiceStatus Status() const override { return State; }
     void Start(float, float) override { State = LocationServiceStatus::Initializing; }
     void Stop() override {}
@@ -191,42 +193,42 @@ TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
     void SetEnabled(bool) override {}
     float TrueHeading() const override { return 70; }
   };
-  const auto service = std::make_shared<Service>();
-  SetCurrentPositioning({.LocationService = service, .Compass = std::make_shared<Compass>()});
-  Choose(GnssMode::Internal);
+  const auto locationService = std::make_shared<TestLocationService>();
+  SetCurrentPositioning({.LocationService = locationService, .Compass = std::make_shared<Compass>()});
+  ChooseMode(GnssMode::Internal);
   Rig.RunFrames();
-  EXPECT_EQ(FindUserHeading(), 0);  // this call starts the compass
-  service->State = LocationServiceStatus::Running;
+  EXPECT_EQ(FindUserHeading(), 0);  // the compass does not work yet, but this call starts it
+  locationService->State = LocationServiceStatus::Running;
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->MarkPositionUncertain();  // does not affect the heading
+  AccuracyManager->MarkPositionUncertain();  // does not affect the heading
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->MarkSceneUncertain();
+  AccuracyManager->MarkSceneUncertain();
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->MarkSceneReliable();
-  Accuracy->SetPositionState(ErrorAccuracy);  // after a drive in a car
+  AccuracyManager->MarkSceneReliable();
+  AccuracyManager->SetPositionState(ErrorAccuracy);  // the scene has drifted
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->ResetAccuracy();
+  AccuracyManager->ResetAccuracy();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Rig.Wait(2);
   EXPECT_EQ(FindUserHeading(), 70);
-  service->State = LocationServiceStatus::Failed;
+  locationService->State = LocationServiceStatus::Failed;
   EXPECT_EQ(FindUserHeading(), 0);
   SetCurrentPositioning({});
 }
 
 TEST_F(AccuracyTest, ResetClearsAllRatings) {
   ReportFixes(0.5, 0.02, 12);
-  Accuracy->ResetAccuracy();
-  Accuracy->ResetAccuracy();
-  EXPECT_EQ(States, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
-  Accuracy->StopAccuracyDetection();
+  AccuracyManager->ResetAccuracy();
+  AccuracyManager->ResetAccuracy();
+  EXPECT_EQ(ReportedStates, (std::vector{NormalAccuracy, Undetectable, Undetectable}));
+  AccuracyManager->StopAccuracyDetection();
   ReportFixes(0.5, 0.02, 12);
-  EXPECT_EQ(States.size(), 3u);
-  Accuracy->StartAccuracyDetection();
+  EXPECT_EQ(ReportedStates.size(), 3u);
+  AccuracyManager->StartAccuracyDetection();
   ReportFixes(0.5, 0.02, 11);
-  EXPECT_EQ(States.back(), NormalAccuracy);
+  EXPECT_EQ(ReportedStates.back(), NormalAccuracy);
 }
 
 }  // namespace

@@ -11,38 +11,38 @@ namespace {
 // Phone and receiver move north along a street, with ten fixes a second.
 class LeftReceiverDetectorTest : public ::testing::Test {
  protected:
-  void Move(double phonesMetres, double receiversMetres) {
-    constexpr double PERIOD = 0.1;  // seconds
-    const int fixes =
-        static_cast<int>(std::max({std::abs(phonesMetres), std::abs(receiversMetres), 1.0}) / (Speed * PERIOD));
-    for (int i = 0; i < fixes; ++i) {
-      Phone += phonesMetres / fixes;
-      Receiver += receiversMetres / fixes;
-      const double noise = Accuracy * (i % 2 == 0 ? 1 : -1);
-      const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
-      GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
-      fix.MeasuredAt = Seconds += PERIOD;
-      Detector.UpdatePosition(fix);
-      Detector.Update({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
+  void Move(double phoneMetres, double receiverMetres) {
+    constexpr double FIX_INTERVAL = 0.1;  // seconds
+    const int fixCount =
+        static_cast<int>(std::max({std::abs(phoneMetres), std::abs(receiverMetres), 1.0}) / (Speed * FIX_INTERVAL));
+    for (int i = 0; i < fixCount; ++i) {
+      PhonePosition += phoneMetres / fixCount;
+      ReceiverPosition += receiverMetres / fixCount;
+      const double fixError = FixAccuracy * (i % 2 == 0 ? 1 : -1);
+      const Geodetic fixLocation = GpsUtils::EnuToGeodetic({0, ReceiverPosition + fixError, 0}, 51, 1, 0);
+      GnssData fix = CreateFix(fixLocation.Latitude, fixLocation.Longitude, FixAccuracy);
+      fix.MeasuredAt = ClockSeconds += FIX_INTERVAL;
+      Detector.UpdateByConnectionRange(fix);
+      Detector.Update({fix, {.Position = {0, 0, PhonePosition}}}, TrackedSince);
     }
   }
 
   // In a car, the phone does not move relative to its surroundings. The car starts and stops slowly. Returns true if
   // the receiver was reported as left behind on the way.
   bool Drive(double metres) {
-    bool wasLeft = false;
-    for (double driven = 0.5; driven < metres; ++driven) {
-      Speed = std::min(10.0, std::sqrt(2 * std::min(driven, metres - driven)));
+    bool wasLeftBehind = false;
+    for (double drivenMetres = 0.5; drivenMetres < metres; ++drivenMetres) {
+      Speed = std::min(10.0, std::sqrt(2 * std::min(drivenMetres, metres - drivenMetres)));
       Move(0, 1);
-      wasLeft |= Detector.IsLeftBehind();
+      wasLeftBehind |= Detector.IsLeftBehind();
     }
     Speed = 1.3;
-    return wasLeft;
+    return wasLeftBehind;
   }
 
   LeftReceiverDetector Detector;
-  double Phone = 0, Receiver = 0, Accuracy = 0.02, TrackedSince = 1;
-  double Seconds = 0, Speed = 1.3;  // metres per second
+  double PhonePosition = 0, ReceiverPosition = 0, FixAccuracy = 0.02, TrackedSince = 1;
+  double ClockSeconds = 0, Speed = 1.3;  // Speed: metres per second
 };
 
 TEST_F(LeftReceiverDetectorTest, DetectsReceiverThatWasLeftBehind) {
@@ -53,14 +53,14 @@ TEST_F(LeftReceiverDetectorTest, DetectsReceiverThatWasLeftBehind) {
   EXPECT_TRUE(Detector.IsLeftBehind());
   Move(20, 0);
   Move(-24, 0);
-  EXPECT_TRUE(Detector.IsLeftBehind());  // 1.5 m away
+  EXPECT_TRUE(Detector.IsLeftBehind());  // the user is still 1.5 m away from the receiver
   Move(-1, 0);
   EXPECT_FALSE(Detector.IsLeftBehind());
   Move(-30, -30);
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
+TEST_F(LeftReceiverDetectorTest, MovingTogetherMeansReceiverIsBack) {
   Move(20, 0);
   Move(0, 4);  // a colleague moves the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
@@ -78,14 +78,14 @@ TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-// The user has left the receiver in the van. When they have driven far away, it must have been in the van with them.
-TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
-  for (const bool hasGap : {true, false}) {
-    SCOPED_TRACE(hasGap);
+// The receiver was left in the van. If the van drives farther than the connection reaches, the user must be in it, too.
+TEST_F(LeftReceiverDetectorTest, ReceiverIsWithUserAfterLongDrive) {
+  for (const bool isTrackingInterrupted : {true, false}) {
+    SCOPED_TRACE(isTrackingInterrupted);
     Move(50, 50);
     Move(20, 0);
     EXPECT_TRUE(Detector.IsLeftBehind());
-    if (hasGap) ++TrackedSince;
+    if (isTrackingInterrupted) ++TrackedSince;
     Drive(60);
     EXPECT_TRUE(Detector.IsLeftBehind());
     Drive(240);
@@ -98,19 +98,19 @@ TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
 }
 
 // After the phone was unlocked, it is unknown if the receiver is in the van, or on its pole beside the user.
-TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
+TEST_F(LeftReceiverDetectorTest, StateIsUnknownAfterTrackingLoss) {
   Move(50, 50);
-  EXPECT_FALSE(Detector.MayBeLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind());
   ++TrackedSince;
   Move(2.5, 0);
-  EXPECT_TRUE(Detector.MayBeLeftBehind());
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   Move(1, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
   Move(-3.5, 0);  // back to the start, which may be far from the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
   EXPECT_FALSE(Detector.LastSampleWithUser(TrackedSince));
   Move(2, 2);
-  EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
 
   ++TrackedSince;
   Move(0, 6);  // a colleague has the receiver
@@ -118,17 +118,17 @@ TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
   Move(2, 2);
 
   ++TrackedSince;
-  Drive(80);  // the user sits in a car, or sees it drive away
-  EXPECT_TRUE(Detector.MayBeLeftBehind());
+  Drive(80);  // the user may sit in the car with the receiver, or see the car drive away
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
   Drive(80);
-  EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
 }
 
 // A colleague has the receiver. It counts as left behind even if the colleague and the user walk at the same time,
 // until the receiver is back beside the user.
-TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueWalksAwayWithIt) {
+TEST_F(LeftReceiverDetectorTest, DetectsColleagueWalkingAwayWithReceiver) {
   Move(20, 20);
-  Move(0, 4.5);  // a colleague walks round the user
+  Move(0, 4.5);  // a colleague carries the receiver round the user
   EXPECT_FALSE(Detector.IsLeftBehind());
   Move(0, 15);
   EXPECT_TRUE(Detector.IsLeftBehind());
@@ -138,37 +138,37 @@ TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueWalksAwayWithIt) {
     EXPECT_TRUE(Detector.IsLeftBehind());
   }
   ASSERT_TRUE(Detector.LastSampleWithUser(TrackedSince));
-  EXPECT_NEAR(Detector.LastSampleWithUser(TrackedSince)->Phone.Position.z, 20, 1.5);
-  Move(Receiver - Phone, 0);
+  EXPECT_NEAR(Detector.LastSampleWithUser(TrackedSince)->PhonePose.Position.z, 20, 1.5);
+  Move(ReceiverPosition - PhonePosition, 0);
   Move(2, 2);
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueTakesItFromCar) {
+TEST_F(LeftReceiverDetectorTest, DetectsColleagueTakingReceiverFromCar) {
   Move(20, 20);
   Drive(45);
   Move(0, 0);
-  Seconds += 5;
+  ClockSeconds += 5;
   Move(0, 7);
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
 // Under trees, fixes are poor. When they are accurate again, they must show that the receiver is far from the user.
-TEST_F(LeftReceiverDetectorTest, DetectsDistanceOnceFixesAreAccurate) {
-  Accuracy = 3;
+TEST_F(LeftReceiverDetectorTest, AccurateFixesShowReceiverWasLeftBehind) {
+  FixAccuracy = 3;
   Move(40, 40);
-  Accuracy = 0.02;
+  FixAccuracy = 0.02;
   Move(0, 9);
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
 // The receiver has sent no fixes while the user walked on. Its next fix must show if it is still with the user.
-TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
+TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAfterFixesResume) {
   Move(20, 20);
   for (const auto& [metresBehind, isLeftBehind] : {std::pair(2, false), std::pair(10, true)}) {
-    Phone += 40;
-    Receiver += 40 - metresBehind;
-    Seconds += 60;
+    PhonePosition += 40;
+    ReceiverPosition += 40 - metresBehind;
+    ClockSeconds += 60;
     Move(0, 0);
     EXPECT_EQ(Detector.IsLeftBehind(), isLeftBehind);
   }
@@ -176,39 +176,42 @@ TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
 
 // The receiver was just switched on, and its first fixes are poor. Their errors must not look like a movement.
 TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
-  Accuracy = 3;
+  FixAccuracy = 3;
   Move(0, -7);
-  Accuracy = 0.02;
+  FixAccuracy = 0.02;
   Move(0, 0);
   EXPECT_FALSE(Detector.IsLeftBehind());
   Move(6, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The user has unlocked the phone under trees. With accurate fixes, two metres together show who has the receiver.
-TEST_F(LeftReceiverDetectorTest, AccurateFixesNeedOnlyShortStepTogether) {
-  Accuracy = 3;
+// The user has unlocked the phone under trees. Once fixes are accurate, a step of two metres together is enough to show
+// that the user has the receiver.
+TEST_F(LeftReceiverDetectorTest, ShortStepShowsThatUserCarriesReceiver) {
+  FixAccuracy = 3;
   Move(5, 5);
-  EXPECT_TRUE(Detector.MayBeLeftBehind());
-  Accuracy = 0.02;
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
+  FixAccuracy = 0.02;
   Move(2, 2);
-  EXPECT_FALSE(Detector.MayBeLeftBehind());
+  EXPECT_FALSE(Detector.IsUnknownIfLeftBehind());
   Move(6, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The van starts slowly, and rolls into a parking space at the end. The receiver in it must count as with the user.
-TEST_F(LeftReceiverDetectorTest, IsWithUserInVehicle) {
+// The van starts slowly, and rolls into a parking space at the end. The receiver in the van must count as with the
+// user.
+TEST_F(LeftReceiverDetectorTest, ReceiverInSameVehicleIsWithUser) {
   Move(20, 20);
   EXPECT_FALSE(Drive(45));
   Move(0, 8);
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, IsWithUserAtAnyAccuracy) {
+// While the user walks or drives with the receiver, the receiver must not count as left behind.
+TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
-    Accuracy = accuracy;
+    FixAccuracy = accuracy;
     for (const double metres : {3, 40, -20, 8}) {
       Move(metres, metres);
       EXPECT_FALSE(Detector.IsLeftBehind());

@@ -10,46 +10,46 @@
 
 namespace plom {
 
-enum class Step { None, Create, List, ListCallback, NoDevices, Connect, ConnectCallback, Data, Stop };
+enum class ProviderStep { None, Create, List, ListCallback, NoDevices, Connect, ConnectCallback, Data, Stop };
 
-// Shared by all providers of a test: where they fail, and the callbacks of the one that is connected.
+// Shared by all providers of a test: the step at which they fail, and the callbacks of the connected provider.
 struct TestSource {
-  Step FailsAt = Step::None;
+  ProviderStep FailsAt = ProviderStep::None;
   std::string DeviceName = "Rover 7";
-  std::vector<GnssDeviceInfo> Paired{{"1", "one"}, {"2", "two"}};
-  std::set<std::string> SwitchedOff, Silent;  // ids of devices that cannot connect, or that send nothing
-  int CreatedCount = 0, AliveCount = 0, StopCount = 0;
+  std::vector<GnssDeviceInfo> PairedDevices{{"1", "one"}, {"2", "two"}};
+  std::set<std::string> SwitchedOffDeviceIds, SilentDeviceIds;  // these devices cannot connect, or send nothing
+  int CreatedProviderCount = 0, AliveProviderCount = 0, StopCount = 0;
   GnssMode Mode{};
-  GnssDataCallback Send;  // of the last connected provider, also after its stop
+  GnssDataCallback Send;  // sends a fix through the last connected provider, even after its stop
   GnssErrorCallback ReportError;
 
-  void ThrowAt(Step step) const {
+  void ThrowIfFailsAt(ProviderStep step) const {
     if (FailsAt == step) throw std::runtime_error("broken source");
   }
 };
 
 class TestProvider : public IGnssProvider {
  public:
-  explicit TestProvider(TestSource& source) : _source(source) { ++source.AliveCount; }
-  ~TestProvider() override { --_source.AliveCount; }
+  explicit TestProvider(TestSource& source) : _source(source) { ++source.AliveProviderCount; }
+  ~TestProvider() override { --_source.AliveProviderCount; }
 
-  void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
-    _source.ThrowAt(Step::List);
-    if (_source.FailsAt == Step::ListCallback) return error(ErrorReason("no list"));
-    success(_source.FailsAt == Step::NoDevices ? std::vector<GnssDeviceInfo>() : _source.Paired);
+  void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback onSuccess, GnssErrorCallback onError) override {
+    _source.ThrowIfFailsAt(ProviderStep::List);
+    if (_source.FailsAt == ProviderStep::ListCallback) return onError(ErrorReason("no list"));
+    onSuccess(_source.FailsAt == ProviderStep::NoDevices ? std::vector<GnssDeviceInfo>() : _source.PairedDevices);
   }
-  void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback success, GnssErrorCallback error,
-                              GnssDataCallback data) override {
-    _source.ThrowAt(Step::Connect);
-    if (_source.FailsAt == Step::ConnectCallback || _source.SwitchedOff.contains(id))
-      return error(ErrorReason("no link"));
-    success(_source.DeviceName, id);
-    _source.Send = _source.Silent.contains(id) ? nullptr : data;
-    _source.ReportError = error;
+  void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback onSuccess, GnssErrorCallback onError,
+                              GnssDataCallback onData) override {
+    _source.ThrowIfFailsAt(ProviderStep::Connect);
+    if (_source.FailsAt == ProviderStep::ConnectCallback || _source.SwitchedOffDeviceIds.contains(id))
+      return onError(ErrorReason("no link"));
+    onSuccess(_source.DeviceName, id);
+    _source.Send = _source.SilentDeviceIds.contains(id) ? nullptr : onData;
+    _source.ReportError = onError;
   }
   void StopListenDevice() override {
     ++_source.StopCount;
-    _source.ThrowAt(Step::Stop);
+    _source.ThrowIfFailsAt(ProviderStep::Stop);
   }
 
  private:
@@ -59,9 +59,9 @@ class TestProvider : public IGnssProvider {
 struct TestFactory : IGnssProviderFactory {
   explicit TestFactory(TestSource& source) : Source(source) {}
   std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode mode, ExternalGnssProviderDetails, Component*) override {
-    EXPECT_EQ(Source.AliveCount, 0);  // the old provider must be destroyed first
-    Source.ThrowAt(Step::Create);
-    ++Source.CreatedCount;
+    EXPECT_EQ(Source.AliveProviderCount, 0);  // the old provider must be destroyed first
+    Source.ThrowIfFailsAt(ProviderStep::Create);
+    ++Source.CreatedProviderCount;
     Source.Mode = mode;
     return std::make_unique<TestProvider>(Source);
   }
@@ -70,47 +70,47 @@ struct TestFactory : IGnssProviderFactory {
 };
 
 struct Notifications : Component, INotificationManager {
-  void ShowNotification(NotificationType, const std::string& text) override { Shown.push_back(text); }
+  void ShowNotification(NotificationType, const std::string& text) override { ShownTexts.push_back(text); }
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
-  std::vector<std::string> Shown;
+  std::vector<std::string> ShownTexts;
 };
 
 class GnssManagerTest : public GnssTest {
  protected:
   GnssManagerTest() {
-    ToastLog = &SceneObject::Create("Notifications")->Add<Notifications>();
+    NotificationLog = &SceneObject::Create("Notifications")->Add<Notifications>();
     Manager = &SceneObject::Create("Gnss")->Add<GnssManager>();
-    Manager->OnStatusChanged.AddListener(&*Owner, [this](GnssStatus status) {
+    Manager->OnStatusChanged.AddListener(&*RoutineHost, [this](GnssStatus status) {
       EXPECT_EQ(status, Manager->GetStatus());
       Statuses.push_back(status);
     });
-    Manager->OnNewGnss.AddListener(&*Owner,
-                                   [this](const GnssData& data) { AnnouncedLatitudes.push_back(data.Latitude); });
-    Manager->Init(&*ToastLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
+    Manager->OnNewGnss.AddListener(&*RoutineHost,
+                                   [this](const GnssData& data) { EventLatitudes.push_back(data.Latitude); });
+    Manager->Init(&*NotificationLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                   std::make_shared<TestFactory>(Source), std::make_shared<SpareGnssProviderFactory>());
   }
 
-  // Runs frames, and sends a fix in each one after a provider has connected.
-  bool RunWithData(const std::function<bool()>& condition, double limitSeconds = 60) {
+  // Runs frames until the condition is true. Sends a fix in each frame after a provider has connected.
+  bool RunWithFixes(const std::function<bool()>& condition, double limitSeconds = 60) {
     return Rig.RunUntil(
         [&] {
-          if (Source.Send && Source.FailsAt != Step::Data) Source.Send(Fix(51, 1));
+          if (Source.Send && Source.FailsAt != ProviderStep::Data) Source.Send(CreateFix(51, 1));
           return condition();
         },
         limitSeconds);
   }
   bool Connect() {
     Manager->ReadGnss();
-    return RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; });
+    return RunWithFixes([&] { return Manager->GetStatus() != GnssStatus::Disconnected; });
   }
 
   TestSource Source;
-  Ref<Notifications> ToastLog;
+  Ref<Notifications> NotificationLog;
   Ref<GnssManager> Manager;
   std::vector<GnssStatus> Statuses;
-  std::vector<double> AnnouncedLatitudes;
+  std::vector<double> EventLatitudes;
 };
 
 }  // namespace plom

@@ -15,13 +15,13 @@ struct TestLocationService : ILocationService {
   LocationServiceStatus Status() const override { return State; }
   void Start(float, float) override {
     State = LocationServiceStatus::Initializing;
-    ++Starts;
+    ++StartCount;
   }
   void Stop() override { State = LocationServiceStatus::Stopped; }
   LocationReading LastReading() const override { return Reading; }
   LocationServiceStatus State = LocationServiceStatus::Running;
   LocationReading Reading{51.500000123, -0.12, 120, 4, 6};
-  int Starts = 0;
+  int StartCount = 0;
 };
 
 struct TestLocationManager : ILocationManager {
@@ -31,28 +31,28 @@ struct TestLocationManager : ILocationManager {
 
 class ProvidersTest : public GnssTest {
  protected:
-  void Listen(IGnssProvider& provider) {
+  void ConnectTo(IGnssProvider& provider) {
     provider.GetGnssDevicesAsync(
         "", [&](const auto& devices) { Devices = devices; },
         [&](const ErrorReason& reason) { Errors.push_back(reason.ErrorMessage); });
     provider.StartListenDeviceAsync(
-        "1", [&](const auto& name, const auto&) { Connected.push_back(name); },
+        "1", [&](const auto& name, const auto&) { ConnectedNames.push_back(name); },
         [&](const ErrorReason& reason) { Errors.push_back(reason.ErrorMessage); },
         [&](const GnssData& data) { Fixes.push_back(data); });
   }
 
   std::vector<GnssDeviceInfo> Devices;
-  std::vector<std::string> Connected, Errors;
+  std::vector<std::string> ConnectedNames, Errors;
   std::vector<GnssData> Fixes;
 };
 
 TEST_F(ProvidersTest, PollsLocationService) {
   const auto service = std::make_shared<TestLocationService>();
-  LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
-  Listen(provider);
+  LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
+  ConnectTo(provider);
   EXPECT_EQ(Devices.at(0).Name, "Internal device");
-  EXPECT_THAT(Connected, ElementsAre("Internal device"));
-  EXPECT_EQ(service->Starts, 1);
+  EXPECT_THAT(ConnectedNames, ElementsAre("Internal device"));
+  EXPECT_EQ(service->StartCount, 1);
   Rig.RunFrames(5);
   ASSERT_FALSE(Fixes.empty());
   EXPECT_FALSE(Fixes.back().IsValid());  // the service is not running yet
@@ -67,10 +67,10 @@ TEST_F(ProvidersTest, PollsLocationService) {
   EXPECT_FALSE(fix.MetaInfo.Gga.FixTime);
   EXPECT_GT(fix.CreationTimeUtc, Fixes[Fixes.size() - 2].CreationTimeUtc);
   EXPECT_TRUE(fix.MetaInfo.IsTrusted);
-  IosMockGnssProvider untrusted(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
-  const GnssData same = ResultOf(untrusted.GetGnssData());
-  EXPECT_FALSE(same.MetaInfo.IsTrusted);
-  EXPECT_EQ(same.MetaInfo.Gga.Altitude, 150);
+  IosMockGnssProvider untrustedProvider(service, 10, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
+  const GnssData untrustedFix = ResultOf(untrustedProvider.GetGnssData());
+  EXPECT_FALSE(untrustedFix.MetaInfo.IsTrusted);
+  EXPECT_EQ(untrustedFix.MetaInfo.Gga.Altitude, 150);
 
   Fixes.clear();
   Rig.Wait(10, 1.0 / 15);  // ten fixes a second, even with slow frames
@@ -82,26 +82,26 @@ TEST_F(ProvidersTest, PollsLocationService) {
   EXPECT_EQ(service->State, LocationServiceStatus::Stopped);
 }
 
-TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
-  const auto manager = std::make_shared<TestLocationManager>();
-  AndroidLocationGnssProvider provider(manager, std::make_shared<FixedUndulation>(-30), &*Owner);
+TEST_F(ProvidersTest, ReadsReceiverDataFromLocationExtras) {
+  const auto locationManager = std::make_shared<TestLocationManager>();
+  AndroidLocationGnssProvider provider(locationManager, std::make_shared<FixedUndulation>(-30), &*RoutineHost);
   EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
-  manager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}, {}};
+  locationManager->Location = PlatformLocation{45.5, -73.6, 100, 0.05f, 0, {}, {}};
   EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
 
   using Extras = std::vector<std::pair<std::string, std::string>>;
-  const auto read = [&](const Extras& extras) {
-    manager->Location->Extras = extras;
+  const auto readFixWith = [&](const Extras& extras) {
+    locationManager->Location->Extras = extras;
     return ResultOf(provider.GetGnssData());
   };
-  const GnssData fix = read({{"receiverModel", "R2"},
-                             {"DIFFAGE", "2.5"},
-                             {"diffStatus", "4"},
-                             {"hrms", "0.03"},
-                             {"vrms", "0.04"},
-                             {"satellitesView", "9"},
-                             {"undulation", "-32.5"},
-                             {"utcTime", "123519.2"}});
+  const GnssData fix = readFixWith({{"receiverModel", "R2"},
+                                    {"DIFFAGE", "2.5"},
+                                    {"diffStatus", "4"},
+                                    {"hrms", "0.03"},
+                                    {"vrms", "0.04"},
+                                    {"satellitesView", "9"},
+                                    {"undulation", "-32.5"},
+                                    {"utcTime", "123519.2"}});
   EXPECT_TRUE(fix.IsValid());
   EXPECT_EQ(fix.Altitude, 100);
   EXPECT_EQ(fix.MetaInfo.Gga.Altitude, 130);
@@ -111,25 +111,26 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
   EXPECT_EQ(fix.MetaInfo.Gga.Quality, GnssFixQuality::Rtk);
   EXPECT_EQ(fix.MetaInfo.Gga.NumberOfSatellites, 9);
   EXPECT_EQ(fix.MetaInfo.RawData.substr(0, 33), "receiverModel: R2,DIFFAGE: 2.5,di");
-  for (const auto& [age, isValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
-    manager->Location->AgeSeconds = age;
-    const GnssData old = ResultOf(provider.GetGnssData());
-    EXPECT_EQ(old.IsValid(), isValid) << age;
-    if (isValid) {
-      EXPECT_NEAR(SecondsBetween(old.CreationTimeUtc, CurrentClock().UtcNow()), age, 0.1);
+  for (const auto& [ageSeconds, isFixValid] : {std::pair(9.9, true), std::pair(10.0, false)}) {
+    locationManager->Location->AgeSeconds = ageSeconds;
+    const GnssData oldFix = ResultOf(provider.GetGnssData());
+    EXPECT_EQ(oldFix.IsValid(), isFixValid) << ageSeconds;
+    if (isFixValid) {
+      EXPECT_NEAR(SecondsBetween(oldFix.CreationTimeUtc, CurrentClock().UtcNow()), ageSeconds, 0.1);
     }
   }
-  manager->Location->AgeSeconds.reset();
-  Listen(provider);
-  EXPECT_THAT(Connected, ElementsAre("R2"));
-  const double altitude = std::exchange(manager->Location->Altitude, std::numeric_limits<double>::max());
+  locationManager->Location->AgeSeconds.reset();
+  ConnectTo(provider);
+  EXPECT_THAT(ConnectedNames, ElementsAre("R2"));
+  // Some programs report the largest number as altitude if the altitude is unknown.
+  const double altitude = std::exchange(locationManager->Location->Altitude, std::numeric_limits<double>::max());
   Rig.RunFrames(5);
   ASSERT_FALSE(Fixes.empty());
-  EXPECT_FALSE(Fixes.back().IsValid());  // some programs write this for an unknown height
-  manager->Location->Altitude = altitude;
+  EXPECT_FALSE(Fixes.back().IsValid());
+  locationManager->Location->Altitude = altitude;
 
   struct Case {
-    Extras Given;
+    Extras GivenExtras;
     double HeightOfGeoid;
     GnssFixQuality Quality;
     int Satellites;
@@ -144,7 +145,7 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
              GnssFixQuality::Undefined,
              0},
         Case{{{"mockProvider", "EosToolsPro"}, {"diffStatus", "77"}}, -30, GnssFixQuality(77), 0}}) {
-    const GnssGga gga = read(c.Given).MetaInfo.Gga;
+    const GnssGga gga = readFixWith(c.GivenExtras).MetaInfo.Gga;
     EXPECT_EQ(gga.HeightOfGeoid, c.HeightOfGeoid);
     EXPECT_EQ(gga.Quality, c.Quality);
     EXPECT_EQ(gga.NumberOfSatellites, c.Satellites);
@@ -161,10 +162,11 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
       {"Other", "12x519", {}},
       {"Other", "993519", {}},
       {"Other", "000000", 0}};
-  for (const auto& [application, text, milliseconds] : times) {
-    const auto time = read({{"mockProvider", application}, {"utcTime", text}}).MetaInfo.Gga.FixTime;
-    EXPECT_EQ(time, milliseconds ? std::optional<Duration>(std::chrono::milliseconds(*milliseconds)) : std::nullopt)
-        << text;
+  for (const auto& [application, timeText, expectedMilliseconds] : times) {
+    const auto fixTime = readFixWith({{"mockProvider", application}, {"utcTime", timeText}}).MetaInfo.Gga.FixTime;
+    EXPECT_EQ(fixTime, expectedMilliseconds ? std::optional<Duration>(std::chrono::milliseconds(*expectedMilliseconds))
+                                            : std::nullopt)
+        << timeText;
   }
 }
 
@@ -181,7 +183,7 @@ struct TestBridge : IGnssDirectBridge {
     if (IsBroken) throw std::runtime_error("no receiver");
   }
   template <class Call>
-  void OnItsThread(Call call) const {
+  void RunOnPluginThread(Call call) const {
     std::thread([&] { call(*Proxy); }).join();
   }
   std::shared_ptr<IGnssDirectProviderProxy> Proxy;
@@ -190,31 +192,31 @@ struct TestBridge : IGnssDirectBridge {
 
 class DirectTest : public ProvidersTest {
  protected:
-  std::unique_ptr<GnssDirectProvider> Make(double undulation = -32) {
-    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*Owner, &Links,
-                                                std::make_shared<NativeProxy>(Bridge),
-                                                &Owner->Object().GetOrAdd<TestNtpProvider>());
+  std::unique_ptr<GnssDirectProvider> CreateProvider(double undulation = -32) {
+    return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*RoutineHost,
+                                                &DeepLinks, std::make_shared<NativeProxy>(Bridge),
+                                                &RoutineHost->Object().GetOrAdd<TestNtpProvider>());
   }
   const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
-  StringEvent Links;
+  StringEvent DeepLinks;
 };
 
 TEST_F(DirectTest, ConvertsSolutionsToFixes) {
-  const auto provider = Make();
-  Listen(*provider);
-  const auto send = [&](const std::string& json) {
-    Bridge->OnItsThread([&](auto& proxy) { proxy.OnDataReceivedCallback(json); });
+  const auto provider = CreateProvider();
+  ConnectTo(*provider);
+  const auto sendSolution = [&](const std::string& json) {
+    Bridge->RunOnPluginThread([&](auto& proxy) { proxy.OnDataReceivedCallback(json); });
     Rig.RunFrames();
   };
-  Bridge->OnItsThread([](auto& proxy) { proxy.OnStartListenDeviceSuccess("Rover", "1"); });
-  send(
+  Bridge->RunOnPluginThread([](auto& proxy) { proxy.OnStartListenDeviceSuccess("Rover", "1"); });
+  sendSolution(
       R"({"mWeekTime":{"mWeek":7,"mTimeOfWeekMS":216000000},"mPosition":{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":20,
           "mAltitudeIsHAE":true},"mCEA":{"mHorizontal":0.02,"mVertical":0.03},"mSatellites":[{"mPRN":3},{"mPRN":4}]})");
-  send(
+  sendSolution(
       R"({"MPosition":{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":52},"mAugmentation":{"mFrequencyTypes":[1,"L2"]}})");
-  send("no solution");
-  send(R"({"mPosition":{"mLatitude":1.7}})");  // beyond the pole
-  EXPECT_THAT(Connected, ElementsAre("Rover"));
+  sendSolution("no solution");
+  sendSolution(R"({"mPosition":{"mLatitude":1.7}})");  // beyond the pole
+  EXPECT_THAT(ConnectedNames, ElementsAre("Rover"));
   ASSERT_EQ(Fixes.size(), 3u);
   EXPECT_NEAR(Fixes[0].Latitude, 45.4986, 1e-4);
   EXPECT_NEAR(Fixes[0].Longitude, -73.5964, 1e-4);
@@ -229,81 +231,81 @@ TEST_F(DirectTest, ConvertsSolutionsToFixes) {
   EXPECT_FALSE(Fixes[2].IsValid());
 
   provider->StopListenDevice();
-  send(R"({"mPosition":{"mLatitude":0.7941}})");
+  sendSolution(R"({"mPosition":{"mLatitude":0.7941}})");
   EXPECT_EQ(Fixes.size(), 3u);
 }
 
 // Some receivers report satellite time, which is ahead of UTC by the leap seconds. Others report UTC.
 TEST_F(DirectTest, AcceptsSatelliteTimeAndUtc) {
-  const auto provider = Make();
-  Listen(*provider);
-  const auto today = Rig.Clock().UtcNow() - std::chrono::floor<std::chrono::days>(Rig.Clock().UtcNow());
-  const auto taken = std::chrono::floor<std::chrono::milliseconds>(today);
-  for (const int ahead : {18000, 0}) {
-    Bridge->OnItsThread([&](auto& proxy) {
+  const auto provider = CreateProvider();
+  ConnectTo(*provider);
+  const auto timeOfDay = Rig.Clock().UtcNow() - std::chrono::floor<std::chrono::days>(Rig.Clock().UtcNow());
+  const auto measuredAt = std::chrono::floor<std::chrono::milliseconds>(timeOfDay);
+  for (const int millisecondsAhead : {18000, 0}) {
+    Bridge->RunOnPluginThread([&](auto& proxy) {
       proxy.OnDataReceivedCallback(
           Format(R"({{"mWeekTime":{{"mTimeOfWeekMS":{0},"mUtcOffsetSecs":18}},"mPosition":{{"mLatitude":0.7941}}}})",
-                 taken.count() + ahead));
+                 measuredAt.count() + millisecondsAhead));
     });
     Rig.RunFrames();
-    EXPECT_EQ(Fixes.back().MetaInfo.Gga.FixTime, taken) << ahead;
+    EXPECT_EQ(Fixes.back().MetaInfo.Gga.FixTime, measuredAt) << millisecondsAhead;
   }
 }
 
 // An unknown value must not be read as a perfect accuracy, as sea level, or as the current position.
 TEST_F(DirectTest, IncompleteSolutionLeavesValuesEmpty) {
   const struct {
-    const char* Members;
+    const char* JsonMembers;
     double Undulation;
     bool IsValid, HasAltitude;
   } cases[]{{R"("mModeType":4)", -32, true, true},
-            {R"("mModeType":4)", 0, true, false},  // the backend does not respond
+            {R"("mModeType":4)", 0, true, false},  // if the backend does not respond, the undulation is 0
             {R"("mModeType":3)", -32, true, false},
             {R"("mModeType":1)", -32, false, true},
             {R"("mModeType":2)", -32, false, true}};
-  for (const auto& [members, undulation, isValid, hasAltitude] : cases) {
-    const auto provider = Make(undulation);
-    Listen(*provider);
-    Bridge->OnItsThread([&, members = members](auto& proxy) {
+  for (const auto& [jsonMembers, undulation, isFixValid, hasAltitude] : cases) {
+    const auto provider = CreateProvider(undulation);
+    ConnectTo(*provider);
+    Bridge->RunOnPluginThread([&, jsonMembers = jsonMembers](auto& proxy) {
       proxy.OnDataReceivedCallback(Format(
           R"({{{0},"mPosition":{{"mLatitude":0.7941,"mLongitude":-1.2845,"mAltitude":52}},"mDOPInfo":{{"mHDOP":2}}}})",
-          members));
+          jsonMembers));
     });
     Rig.RunFrames();
     ASSERT_FALSE(Fixes.empty());
-    EXPECT_EQ(Fixes.back().IsValid(), isValid) << members;
-    EXPECT_EQ(Fixes.back().Altitude.has_value(), hasAltitude) << members << undulation;
+    EXPECT_EQ(Fixes.back().IsValid(), isFixValid) << jsonMembers;
+    EXPECT_EQ(Fixes.back().Altitude.has_value(), hasAltitude) << jsonMembers << undulation;
     EXPECT_EQ(Fixes.back().MetaInfo.HorizontalAccuracy, 9.4);
     EXPECT_FALSE(Fixes.back().MetaInfo.VerticalAccuracy);
   }
 }
 
 TEST_F(DirectTest, ReportsErrorsAndTimeouts) {
-  const auto provider = Make();
-  Listen(*provider);
+  const auto provider = CreateProvider();
+  ConnectTo(*provider);
   Rig.Wait(16);
   EXPECT_THAT(Errors, ElementsAre("No paired devices!", "Connection failed by timeout"));
   Errors.clear();
   Bridge->IsBroken = true;
-  EXPECT_NO_THROW(provider->StopListenDevice());  // the destructor calls this, too
-  // A phone without the plug-in must work, too.
-  const auto broken = Make();
-  Listen(*broken);
+  EXPECT_NO_THROW(provider->StopListenDevice());  // the destructor calls this function, too
+  // If the plug-in cannot start, the provider must report errors.
+  const auto failingProvider = CreateProvider();
+  ConnectTo(*failingProvider);
   EXPECT_THAT(Errors, ElementsAre("This phone has no plug-in for direct receivers.",
                                   "This phone has no plug-in for direct receivers."));
 }
 
 TEST_F(DirectTest, NeverLogsTextOfDeepLinks) {
-  const auto provider = Make();
-  Listen(*provider);
-  Links.Invoke("com.dranok.plom://answer&token=s3cret");
+  const auto provider = CreateProvider();
+  ConnectTo(*provider);
+  DeepLinks.Invoke("com.dranok.plom://answer&token=s3cret");
   EXPECT_EQ(Rig.LogCount("Deep link triggered"), 1);
   EXPECT_EQ(Rig.LogCount("s3cret"), 0);
   provider->StopListenDevice();
-  EXPECT_FALSE(Links.HasListeners());
+  EXPECT_FALSE(DeepLinks.HasListeners());
 }
 
-TEST_F(DirectTest, CombinesFrequencyFlags) {
+TEST_F(DirectTest, CombinesFrequencyListIntoFlags) {
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":[1,2]})").Frequency, FrequencyType(3));
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":2})").Frequency, FrequencyType::None);
 }

@@ -10,7 +10,7 @@ namespace plom {
 
 using MapLine = std::vector<Vector2>;
 
-inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units; a tap within this distance selects
+inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units; a tap within this distance of a line or marker selects it
 
 // Base class of the line graphics. The texture covers the line's width, and is repeated along the line undistorted.
 class BaseLineGraphic : public MeshGraphic {
@@ -19,39 +19,40 @@ class BaseLineGraphic : public MeshGraphic {
   void Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material);
 
  protected:
-  virtual float HalfBandWidth() const = 0;  // in units of the texture
+  virtual float HalfBandWidth() const = 0;  // LineScale() converts this width to map units
   const std::vector<std::vector<Vector3>>& Lines() const { return _lines; }
-  const TexturePtr& Picture() const { return _picture; }
-  float LineScale() const;  // map units per unit of the texture
-  float DistanceTo(const Vector2& localPoint) const;
+  const TexturePtr& LineTexture() const { return _lineTexture; }
+  float LineScale() const;  // map units per unit of HalfBandWidth()
+  float DistanceFromLines(const Vector2& localPoint) const;
 
  private:
   void Build(const Vector3& scale);
 
   std::vector<std::vector<Vector3>> _lines;
-  TexturePtr _picture;
+  TexturePtr _lineTexture;
 };
 
-// A single line. Call Init() with a texture: without one, the line counts as touched anywhere in its rectangle.
+// The graphic of one line. Needs a texture: without one, the line is invisible, and any touch in its rectangle is a
+// hit.
 class LineGraphic : public BaseLineGraphic {
  public:
-  bool Hits(const Vector2& localPoint) const override;
+  bool IsHitAt(const Vector2& localPoint) const override;
 
  protected:
-  float HalfBandWidth() const override { return Picture() ? static_cast<float>(Picture()->Width()) : 0; }
+  float HalfBandWidth() const override { return LineTexture() ? static_cast<float>(LineTexture()->Width()) : 0; }
 };
 
-// Any number of lines. They count as touched on the drawn band, and within TOUCH_TOLERANCE of a line.
+// The graphic of several lines. Touches on the drawn band or within TOUCH_TOLERANCE of a line are hits.
 class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
-  static constexpr float DEFAULT_LINE_WIDTH = 8;  // for lines without a texture
+  static constexpr float DEFAULT_LINE_WIDTH = 8;  // HalfBandWidth() of lines without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
-  bool Hits(const Vector2& localPoint) const override;
-  using BaseLineGraphic::DistanceTo;
+  bool IsHitAt(const Vector2& localPoint) const override;
+  using BaseLineGraphic::DistanceFromLines;
 
  protected:
   float HalfBandWidth() const override {
-    return Picture() ? static_cast<float>(Picture()->Width()) : DEFAULT_LINE_WIDTH;
+    return LineTexture() ? static_cast<float>(LineTexture()->Width()) : DEFAULT_LINE_WIDTH;
   }
 };
 
@@ -61,7 +62,7 @@ struct CanvasMesh {
   // Creates "CanvasLineMesh" as a child of the parent, with one "Line Mesh Segment" for each line.
   static SceneObject& CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                      const MaterialPtr& material, SceneObject& scalingTransform);
-  static void AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
+  static void AddSegment(const MapLine& linePoints, SceneObject& lineObject, const MaterialPtr& material,
                          SceneObject& scalingTransform);
   // Like CreateLineMesh(), but with a single segment for all lines.
   static SceneObject& CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,

@@ -9,9 +9,9 @@ struct CanvasLine {
   // Creates an object "CanvasLine" below the parent. For each pair of consecutive vertices, it has a child "Line
   // Segment": an invisible rectangle between them. The caller adds a graphic to make the rectangle visible.
   static SceneObject& CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth);
-  static void AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth);
-  // Returns the direction from one point to the other: the rotation about z, counted from the up direction, in degrees
-  // from 0 to below 360.
+  static void AddSegments(const MapLine& lineVertices, SceneObject& lineObject, float lineWidth);
+  // Returns the direction from one point to the other in degrees, counterclockwise from the up direction. The result is
+  // at least 0 and less than 360.
   static float CalculateAngle(const Vector3& from, const Vector3& to);
 };
 

@@ -22,14 +22,16 @@ class IMapPlacemarksProvider {
   // tile is out of date. The tile may stop this routine at any time, for example when it leaves the view.
   virtual Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) = 0;
   // True if placemarks of the tile are missing or outdated. Outdated placemarks stay visible until they are reloaded.
-  virtual bool IsOutOfDate(const TileId& /*tileId*/) const { return false; }
+  virtual bool IsTileOutOfDate(const TileId& /*tileId*/) const { return false; }
   // True if the tile may lack placemarks of these layers, because they are still loading or a data source was
   // unavailable.
-  virtual bool MayBeIncomplete(const TileId& /*tileId*/, const std::vector<Guid>& /*layers*/) const { return false; }
+  virtual bool MayTileLackPlacemarks(const TileId& /*tileId*/, const std::vector<Guid>& /*layers*/) const {
+    return false;
+  }
   virtual void RemovePlacemarks(const TileId& tileId) = 0;
   // Shows or hides the tile's placemarks without destroying them. Not needed by maps that draw placemarks at only one
   // zoom level.
-  virtual void ShowPlacemarks(const TileId& /*tileId*/, bool /*isShown*/) {}
+  virtual void SetPlacemarksVisible(const TileId& /*tileId*/, bool /*isShown*/) {}
   virtual void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) = 0;
 };
 

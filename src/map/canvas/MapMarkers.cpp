@@ -7,25 +7,26 @@
 namespace plom {
 
 SceneObject& AddUserDot(SceneObject& parent, std::string name) {
-  constexpr float DIAMETER = 28, BORDER = 3;
-  const auto addDisc = [](SceneObject& below, std::string discName, Colour colour) -> SceneObject& {
-    auto& disc = AddImage(below, std::move(discName), colour);
+  constexpr float DIAMETER = 28, BORDER_WIDTH = 3;
+  const auto addDisc = [](SceneObject& discParent, std::string discName, Colour colour) -> SceneObject& {
+    auto& disc = AddImage(discParent, std::move(discName), colour);
     disc.SetSprite(DiscSprite());
     disc.IsHittable = false;
     return disc.Object();
   };
-  SceneObject& dot = addDisc(parent, std::move(name), WHITE);
-  RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
-  dot.Add<AvoidedByToasts>();
-  RectOf(addDisc(dot, "Inside", MARK_BLUE)).Stretch(BORDER, BORDER, BORDER, BORDER);
-  return dot;
+  SceneObject& userDot = addDisc(parent, std::move(name), WHITE);
+  RectOf(userDot).SetSizeDelta(Vector2(DIAMETER));
+  userDot.Add<AvoidedByToasts>();
+  RectOf(addDisc(userDot, "Inside", USER_MARKER_COLOUR))
+      .FillParent(BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH, BORDER_WIDTH);
+  return userDot;
 }
 
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour) {
-  auto& picture = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();
-  picture.IsHittable = false;
-  picture.SetTint(colour);
+  auto& strokesGraphic = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();
+  strokesGraphic.IsHittable = false;
+  strokesGraphic.SetTint(colour);
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
   for (const MapLine& stroke : strokes) {
@@ -37,18 +38,18 @@ MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector
       vertices.push_back({corner, {}, WHITE});
     indices.insert(indices.end(), triangles.begin(), triangles.end());
   }
-  picture.SetTriangles(std::move(vertices), std::move(indices));
-  return picture;
+  strokesGraphic.SetTriangles(std::move(vertices), std::move(indices));
+  return strokesGraphic;
 }
 
-MapLine Arc(const Vector2& middle, float radius, float fromDegrees, float toDegrees) {
+MapLine PointsOnArc(const Vector2& centre, float radius, float fromDegrees, float toDegrees) {
   constexpr float DEGREES_PER_STEP = 7.5f;
-  const int steps = std::max(1, static_cast<int>(std::ceil(std::abs(toDegrees - fromDegrees) / DEGREES_PER_STEP)));
+  const int stepCount = std::max(1, static_cast<int>(std::ceil(std::abs(toDegrees - fromDegrees) / DEGREES_PER_STEP)));
   MapLine arc;
-  for (int i = 0; i <= steps; ++i) {
+  for (int i = 0; i <= stepCount; ++i) {
     const float angle =
-        glm::radians(glm::mix(fromDegrees, toDegrees, static_cast<float>(i) / static_cast<float>(steps)));
-    arc.push_back(middle + radius * Vector2(std::cos(angle), std::sin(angle)));
+        glm::radians(glm::mix(fromDegrees, toDegrees, static_cast<float>(i) / static_cast<float>(stepCount)));
+    arc.push_back(centre + radius * Vector2(std::cos(angle), std::sin(angle)));
   }
   return arc;
 }

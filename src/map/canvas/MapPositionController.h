@@ -15,7 +15,7 @@ class IMapPositionController {
   virtual GeoCoordinate GetCurrentGeoCoordinates() const = 0;
   virtual Vector2 GetCurrentLocalCoordinates() const = 0;
   virtual int GetCurrentZoomLvl() const = 0;  // the map's initial zoom level
-  // Converts the map's translation to the local position at the centre of the view, and back.
+  // Converts between the map's translation and the local coordinates at the centre of the view, in both directions.
   virtual Vector2 ConvertDisplacementToPosition(const Vector2& displacement) const = 0;
   virtual Vector2 GeoToLocalCoordinates(const GeoCoordinate& geoCoordinate) const = 0;  // callable from any thread
   virtual GeoCoordinate LocalToGeoCoordinate(const Vector2& position) const = 0;

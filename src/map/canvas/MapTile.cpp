@@ -19,11 +19,11 @@ Vector2d MapTile::VirtualToRealSize(const Vector2d& virtualSize, int zoom) {
 }
 
 PlaneBounds MapTile::GetMercatorBounds(const plom::TileId& id) {
-  const auto corner = [&](int x, int y) {
+  const auto cornerAt = [&](int x, int y) {
     return VirtualToRealSize({double(x) * PROJECTION_SIZE, double(y) * PROJECTION_SIZE}, id.Zoom());
   };
-  const Vector2d northWest = corner(id.X(), id.Y());
-  return {northWest, corner(id.X() + 1, id.Y() + 1) - northWest};
+  const Vector2d northWest = cornerAt(id.X(), id.Y());
+  return {northWest, cornerAt(id.X() + 1, id.Y() + 1) - northWest};
 }
 
 void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
@@ -35,48 +35,49 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
   RectOf(Object()).SetSizeDelta(ToVector2(_mercatorBounds.Size));
   Object().SetLocalPosition(Vector3(ToVector2(_mercatorBounds.Center - GetMercatorBounds(centerTileId).Center), 0));
   if (!_mapPlacemarksProvider) return;
-  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::EndPauseIfLayersAdded);
+  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::OnActiveLayersChanged);
   LoadPlacemarks();
 }
 
 void MapTile::LoadPlacemarks() {
-  if (!_mapPlacemarksProvider || _placemarksLoading.IsRunning() || _placemarksRetryWait.IsRunning()) return;
+  if (!_mapPlacemarksProvider || _placemarksRoutine.IsRunning() || _placemarksRetryWait.IsRunning()) return;
   if (_mapPlacemarksProvider->Searches.IsBusy()) return;
-  if (_arePlacemarksLoaded && !IsOutOfDate()) return;
+  if (_arePlacemarksLoaded && !ArePlacemarksOutOfDate()) return;
   _hasRequestedPlacemarks = true;
-  _placemarksLoading = StartRoutine(CreatePlacemarksAndPause());
+  _placemarksRoutine = StartRoutine(TryCreatePlacemarks());
 }
 
-Routine MapTile::CreatePlacemarksAndPause() {
-  const SceneLayersOptions layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
-  const auto creating = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, layers));
-  co_yield creating.Run();
-  _arePlacemarksLoaded |= !creating.IsFaulted();
-  if (creating.IsFaulted()) {
-    _log->LogException(creating.Exception());
-  } else if (!_mapPlacemarksProvider->MayBeIncomplete(_tileId, layers.ActiveSceneLayers(LayersGroup::All))) {
-    _placemarksPause.Reset();
+Routine MapTile::TryCreatePlacemarks() {
+  const SceneLayersOptions sceneLayersOptions = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
+  const auto placemarkCreation = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, sceneLayersOptions));
+  co_yield placemarkCreation.Run();
+  _arePlacemarksLoaded |= !placemarkCreation.IsFaulted();
+  if (placemarkCreation.IsFaulted()) {
+    _log->LogException(placemarkCreation.Exception());
+  } else if (!_mapPlacemarksProvider->MayTileLackPlacemarks(_tileId,
+                                                            sceneLayersOptions.ActiveSceneLayers(LayersGroup::All))) {
+    _placemarksRetryDelay.Reset();
     co_return;
   }
-  _placemarksRetryWait = StartRoutine(_placemarksPause.Wait());
+  _placemarksRetryWait = StartRoutine(_placemarksRetryDelay.Wait());
 }
 
 // Ends the pause after a failure if the user activates a layer, so that this layer is loaded at once.
-void MapTile::EndPauseIfLayersAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+void MapTile::OnActiveLayersChanged(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
                                     const std::vector<Guid>&) {
   if (added.empty()) return;
   _placemarksRetryWait.Stop();
-  _placemarksPause.Reset();
+  _placemarksRetryDelay.Reset();
 }
 
-void MapTile::StopRequests() {
-  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsInProgress(_tileId)) _placemarksLoading.Stop();
+void MapTile::StopPlacemarkRequests() {
+  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsSearchInProgress(_tileId)) _placemarksRoutine.Stop();
 }
 
 void MapTile::ClearPlacemarks() {
   if (!_mapPlacemarksProvider || !_hasRequestedPlacemarks) return;
   _hasRequestedPlacemarks = _arePlacemarksLoaded = false;
-  _placemarksLoading.Stop();
+  _placemarksRoutine.Stop();
   _placemarksRetryWait.Stop();
   _mapPlacemarksProvider->RemovePlacemarks(_tileId);
 }

@@ -7,12 +7,12 @@
 namespace plom {
 namespace {
 
-constexpr float SMOOTHING_UNIT = 1e-5f;
-constexpr float SAME = 1e-5f;
+constexpr float REMAINING_PATH_AFTER_SECOND = 1e-5f;
+constexpr float SAME_VALUE_TOLERANCE = 1e-5f;
 
-// Returns the target. On axes that other code has changed since the last step, returns the current value instead.
-Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& last) {
-  return glm::mix(target, current, glm::greaterThan(glm::abs(current - last), Vector3(SAME)));
+// Returns the target. For coordinates that other code has changed since the last step, returns the current values.
+Vector3 MergeOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& afterLastStep) {
+  return glm::mix(target, current, glm::greaterThan(glm::abs(current - afterLastStep), Vector3(SAME_VALUE_TOLERANCE)));
 }
 
 float DegreesBetween(const Quaternion& a, const Quaternion& b) {
@@ -23,26 +23,26 @@ float DegreesBetween(const Quaternion& a, const Quaternion& b) {
 
 void MapTransformer::OnEnabled() {
   _gesture = Object().Get<TransformGesture>();
-  if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::GestureChanged);
-  TouchFrameFinished().AddListener(this, &MapTransformer::UpdateSmoothing);
+  if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::HandleGestureState);
+  TouchFrameFinished().AddListener(this, &MapTransformer::ContinueSmoothMovement);
   StopMoving();
 }
 
 void MapTransformer::OnDisabled() {
-  if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::GestureChanged);
-  TouchFrameFinished().RemoveListener(this, &MapTransformer::UpdateSmoothing);
+  if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::HandleGestureState);
+  TouchFrameFinished().RemoveListener(this, &MapTransformer::ContinueSmoothMovement);
   StopMoving();
 }
 
-void MapTransformer::GestureChanged(GestureState now, GestureState before) {
-  switch (now) {
-    case GestureState::Possible: _isPinched = false; return StartManual();
-    case GestureState::Changed: return ApplyGestureChange();
+void MapTransformer::HandleGestureState(GestureState newState, GestureState previousState) {
+  switch (newState) {
+    case GestureState::Possible: _isPinchGesture = false; return StartManualMovement();
+    case GestureState::Changed: return FollowGesture();
     case GestureState::Ended:
-    case GestureState::Cancelled: return StartAutomatic();
+    case GestureState::Cancelled: return StartAutomaticMovement();
     case GestureState::Idle:
     case GestureState::Failed:
-      if (before == GestureState::Possible) StartAutomatic();
+      if (previousState == GestureState::Possible) StartAutomaticMovement();
       return;
     case GestureState::Began: return;
   }
@@ -52,93 +52,98 @@ MapTransformer::Pose MapTransformer::CurrentPose() const {
   return {TranslationTransform->LocalPosition(), RotationTransform->LocalRotation(), ScalingTransform->LocalScale()};
 }
 
-void MapTransformer::StartManual() {
+void MapTransformer::StartManualMovement() {
   _state = TransformerState::Manual;
-  _targetPose = _lastPose = CurrentPose();
-  _changedParts = 0;
+  _targetPose = _poseAfterLastStep = CurrentPose();
+  _changedPoseParts = 0;
 }
 
-float MapTransformer::UnitsPerPixel() const {
+float MapTransformer::CanvasUnitsPerPixel() const {
   const Canvas* canvas = CanvasOf(Object());
   return canvas ? 1 / canvas->ScaleFactor() : 1;
 }
 
 Vector3 MapTransformer::GestureTranslation(const TransformGesture& gesture) const {
-  return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
+  return Vector3(gesture.DeltaPixels * CanvasUnitsPerPixel(), 0);
 }
 
-Vector3 MapTransformer::OffsetFromCentre(const Vector2& pixel) const {
-  return Vector3((pixel - Vector2(ScalingTransform->Position())) * UnitsPerPixel(), 0);
+Vector3 MapTransformer::OffsetFromZoomCentre(const Vector2& pixel) const {
+  return Vector3((pixel - Vector2(ScalingTransform->Position())) * CanvasUnitsPerPixel(), 0);
 }
 
 float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
-  return IsAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
+  return IsScaleAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
 }
 
-void MapTransformer::ApplyGestureChange() {
-  if (_state != TransformerState::Manual) StartManual();
-  _isPinched |= _gesture->Pointers().size() > 1;
-  _changedParts |= ApplyGesture(*_gesture, _targetPose);
+void MapTransformer::FollowGesture() {
+  if (_state != TransformerState::Manual) StartManualMovement();
+  _isPinchGesture |= _gesture->Pointers().size() > 1;
+  _changedPoseParts |= ApplyGesture(*_gesture, _targetPose);
   if (EnableSmoothing) return;
-  Apply(_changedParts);
-  _changedParts = 0;
+  ApplyTargetPose(_changedPoseParts);
+  _changedPoseParts = 0;
 }
 
-void MapTransformer::Apply(int parts) {
+void MapTransformer::ApplyTargetPose(int parts) {
   if (parts & SCALE) SetScale(_targetPose.Scale);
   if (parts & ROTATION) RotationTransform->SetLocalRotation(_targetPose.Rotation);
   if (parts & POSITION) TranslationTransform->SetLocalPosition(_targetPose.Position);
 }
 
 void MapTransformer::SetScale(const Vector3& scale) {
-  if (IsAllowed(scale)) ScalingTransform->SetLocalScale(scale);
+  if (IsScaleAllowed(scale)) ScalingTransform->SetLocalScale(scale);
 }
 
-void MapTransformer::StartAutomatic() {
+void MapTransformer::StartAutomaticMovement() {
   _state = TransformerState::Automatic;
-  if (!EnableSmoothing || _changedParts == 0) StopMoving();
+  if (!EnableSmoothing || _changedPoseParts == 0) StopMoving();
 }
 
 void MapTransformer::StopMoving() {
-  if (_state == TransformerState::Automatic && EnableSmoothing) Apply(_changedParts);
+  if (_state == TransformerState::Automatic && EnableSmoothing) ApplyTargetPose(_changedPoseParts);
   _state = TransformerState::Idle;
-  _changedParts = 0;
+  _changedPoseParts = 0;
 }
 
-void MapTransformer::UpdateSmoothing() {
+void MapTransformer::ContinueSmoothMovement() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
-  const float left = std::clamp(SmoothingFactor * SMOOTHING_UNIT, 0.0f, 1.0f);
-  const float shareOfPath = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
+  const float remainingPathAfterSecond = std::clamp(SmoothingFactor * REMAINING_PATH_AFTER_SECOND, 0.0f, 1.0f);
+  const float shareOfRemainingPath =
+      1 - std::pow(remainingPathAfterSecond, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
     const Pose currentPose = CurrentPose();
-    if (_changedParts & SCALE)
-      _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, currentPose.Scale, _lastPose.Scale);
-    if (_changedParts & POSITION)
-      _targetPose.Position = WithOutsideChanges(_targetPose.Position, currentPose.Position, _lastPose.Position);
-    if (_changedParts & ROTATION && DegreesBetween(currentPose.Rotation, _lastPose.Rotation) > RotationThreshold)
+    if (_changedPoseParts & SCALE)
+      _targetPose.Scale = MergeOutsideChanges(_targetPose.Scale, currentPose.Scale, _poseAfterLastStep.Scale);
+    if (_changedPoseParts & POSITION)
+      _targetPose.Position =
+          MergeOutsideChanges(_targetPose.Position, currentPose.Position, _poseAfterLastStep.Position);
+    if (_changedPoseParts & ROTATION &&
+        DegreesBetween(currentPose.Rotation, _poseAfterLastStep.Rotation) > RotationThreshold)
       _targetPose.Rotation = currentPose.Rotation;
   }
-  const bool isMoving = MoveTowards(_targetPose, shareOfPath);
+  const bool isMoving = MoveTowards(_targetPose, shareOfRemainingPath);
   if (_state == TransformerState::Automatic && !isMoving) StopMoving();
 }
 
-// Moves the map a step towards the target. Returns false when it is close enough.
-bool MapTransformer::MoveTowards(const Pose& target, float shareOfPath) {
+// Moves the map a step towards the target. Returns false when the map is close enough to the target.
+bool MapTransformer::MoveTowards(const Pose& target, float shareOfRemainingPath) {
   bool isMoving = false;
-  if (_changedParts & SCALE) {
-    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfPath));
-    isMoving |= IsAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
+  if (_changedPoseParts & SCALE) {
+    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfRemainingPath));
+    isMoving |=
+        IsScaleAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
-  if (_changedParts & ROTATION) {
-    RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfPath));
+  if (_changedPoseParts & ROTATION) {
+    RotationTransform->SetLocalRotation(
+        glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfRemainingPath));
     isMoving |= DegreesBetween(target.Rotation, RotationTransform->LocalRotation()) > RotationThreshold;
   }
-  if (_changedParts & POSITION) {
+  if (_changedPoseParts & POSITION) {
     TranslationTransform->SetLocalPosition(
-        glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfPath));
+        glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfRemainingPath));
     isMoving |= glm::distance(target.Position, TranslationTransform->LocalPosition()) > PositionThreshold;
   }
-  _lastPose = CurrentPose();
+  _poseAfterLastStep = CurrentPose();
   return isMoving;
 }
 

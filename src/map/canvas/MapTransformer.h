@@ -7,6 +7,7 @@
 
 namespace plom {
 
+// Manual: the map follows a gesture. Automatic: the gesture has ended, and the map moves on to its target.
 enum class TransformerState { Idle, Manual, Automatic };
 
 // Handles the TransformGesture of its own object. Derived classes decide if a gesture moves, rotates or zooms the map.
@@ -17,7 +18,7 @@ class MapTransformer : public Component {
   float Sensitive = 1;                   // ratio of the map's movement to the finger's movement
 
   bool EnableSmoothing = false;
-  float SmoothingFactor = 1;       // remaining share of the movement after one second, in units of 1/100,000
+  float SmoothingFactor = 1;       // at 1, only 1/100,000 of the path is left after one second
   float PositionThreshold = 0.1f;  // the map stops when it is this close to its target
   float RotationThreshold = 0.1f;  // degrees
   float ScaleThreshold = 0.1f;
@@ -35,35 +36,35 @@ class MapTransformer : public Component {
     Quaternion Rotation{1, 0, 0, 0};
     Vector3 Scale{1};
   };
-  // Changes the target by the gesture's movement since its last event. Returns the changed parts.
+  // Applies the gesture's latest movement to the target pose. Returns the flags of the changed parts of the pose.
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 GestureTranslation(const TransformGesture& gesture) const;  // canvas units
   // Returns the pixel's position in canvas units, relative to the point about which the map is zoomed and rotated.
-  Vector3 OffsetFromCentre(const Vector2& pixel) const;
+  Vector3 OffsetFromZoomCentre(const Vector2& pixel) const;
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
   // True if two fingers have touched the screen during this gesture. It stays true until the next gesture, even if one
   // finger is lifted.
-  bool IsPinched() const { return _isPinched; }
+  bool IsPinchGesture() const { return _isPinchGesture; }
 
  private:
-  void GestureChanged(GestureState now, GestureState before);
-  void StartManual();
-  void ApplyGestureChange();
-  void StartAutomatic();
-  void StopMoving();
-  void UpdateSmoothing();
-  bool MoveTowards(const Pose& target, float shareOfPath);
+  void HandleGestureState(GestureState newState, GestureState previousState);
+  void StartManualMovement();
+  void FollowGesture();
+  void StartAutomaticMovement();
+  void StopMoving();  // if the gesture has ended, first moves the map to its target
+  void ContinueSmoothMovement();
+  bool MoveTowards(const Pose& target, float shareOfRemainingPath);
   Pose CurrentPose() const;
-  void Apply(int parts);
+  void ApplyTargetPose(int parts);
   void SetScale(const Vector3& scale);
-  bool IsAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
-  float UnitsPerPixel() const;
+  bool IsScaleAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
+  float CanvasUnitsPerPixel() const;
 
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
-  bool _isPinched = false;
-  int _changedParts = 0;  // parts that the gesture has changed and that have not reached their target
-  Pose _targetPose, _lastPose;
+  bool _isPinchGesture = false;
+  int _changedPoseParts = 0;  // flags of the parts of the pose that are still moving to the target
+  Pose _targetPose, _poseAfterLastStep;
 };
 
 }  // namespace plom

@@ -5,11 +5,11 @@
 namespace plom {
 namespace {
 
-constexpr float SELECTED_FACTOR = 2, NORMAL_CENTRE = 5, LARGE_CENTRE = 10;
+constexpr float SELECTED_SIZE_FACTOR = 2, NORMAL_CENTRE_SIZE = 5, LARGE_CENTRE_SIZE = 10;
 
-void Show(SceneObject& marker, float factor, float centre, bool hasBorder) {
-  RectOf(marker).SetSizeDelta(RectOf(marker).SizeDelta() * factor);
-  if (SceneObject* middle = marker.FindChild("Center")) RectOf(*middle).SetSizeDelta(Vector2(centre));
+void ResizeMarker(SceneObject& marker, float sizeFactor, float centreSize, bool hasBorder) {
+  RectOf(marker).SetSizeDelta(RectOf(marker).SizeDelta() * sizeFactor);
+  if (SceneObject* centreDisc = marker.FindChild("Center")) RectOf(*centreDisc).SetSizeDelta(Vector2(centreSize));
   if (SceneObject* border = marker.FindChild("Border")) border->SetActive(hasBorder);
 }
 
@@ -17,12 +17,12 @@ void Show(SceneObject& marker, float factor, float centre, bool hasBorder) {
 
 Ref<SceneObject> MobileMapObjectHighlighter::HighlightObject(SceneObject& object, Colour, const std::string&) {
   _selectedPlacemark = &object;
-  Show(object, SELECTED_FACTOR, LARGE_CENTRE, false);
+  ResizeMarker(object, SELECTED_SIZE_FACTOR, LARGE_CENTRE_SIZE, false);
   return _selectedPlacemark;
 }
 
 void MobileMapObjectHighlighter::UndoHighlightObject() {
-  if (_selectedPlacemark) Show(*_selectedPlacemark, 1 / SELECTED_FACTOR, NORMAL_CENTRE, true);
+  if (_selectedPlacemark) ResizeMarker(*_selectedPlacemark, 1 / SELECTED_SIZE_FACTOR, NORMAL_CENTRE_SIZE, true);
   _selectedPlacemark = nullptr;
 }
 

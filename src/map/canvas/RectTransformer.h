@@ -15,7 +15,7 @@ class RectTransformer : public MapTransformer {
   int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 
  private:
-  Vector3 ViewToMap(const Pose& pose, const Vector3& point) const;
+  Vector3 ViewPointToMap(const Pose& pose, const Vector3& point) const;
 };
 
 // Keeps its object upright when the map is rotated.

@@ -22,10 +22,10 @@ void ScaleController::OnEveryFrame() {
 }
 
 void ScaleController::UpdateScale() {
-  const Vector3 parent = _parentScalingTransform->LocalScale();
+  const Vector3 parentScale = _parentScalingTransform->LocalScale();
   Vector3 scale = Object().LocalScale();
   for (int i = 0; i < 3; ++i)
-    if (_scalingAxiss & (1 << i)) scale[i] = 1 / (parent[i] * _scaleMultiplier);
+    if (_scalingAxiss & (1 << i)) scale[i] = 1 / (parentScale[i] * _scaleMultiplier);
   if (scale == _lastScale) return;
   _lastScale = scale;
   if (_updateTransform) Object().SetLocalScale(scale);

@@ -14,8 +14,8 @@ class ScaleController : public Component {
 
   ScaleChangedEvent OnScaleChanged;  // raised when Scale() has changed, at most once per update interval
 
-  // Changes the object's own scale only if shouldUpdateTransform is true. Otherwise it only computes Scale() and raises
-  // the event. A scaleMultiplier of 2 halves the size.
+  // From now on, Scale() compensates for the zoom of the parent. Scale() is applied to this object only if
+  // shouldUpdateTransform is true. A scaleMultiplier of 2 halves the object's size.
   void Initialize(float updateInterval, SceneObject& parentScalingTransform, int scalingAxiss,
                   bool shouldUpdateTransform, float scaleMultiplier);
   const Vector3& Scale() const { return _lastScale; }

@@ -13,15 +13,15 @@ RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string com
   HttpRequest request;
   request.Url = addressRequest.Result();
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
-  const auto call = SendHttp(std::move(request));
-  co_yield Operation(call);
-  const HttpResponse& response = call->Response();
+  const auto download = SendHttp(std::move(request));
+  co_yield Operation(download);
+  const HttpResponse& response = download->Response();
   if (response.Status < 200 || response.Status > 299)
     throw std::runtime_error(std::to_string(response.Status) + " " +
                              (response.Error.empty() ? response.Body : response.Error));
-  const auto decoding = RunJob([call] { return Texture::Decode(call->Response().Body); });
-  co_yield Operation(decoding);
-  co_yield TexturePtr(decoding->Result());
+  const auto decodeJob = RunJob([download] { return Texture::Decode(download->Response().Body); });
+  co_yield Operation(decodeJob);
+  co_yield TexturePtr(decodeJob->Result());
 }
 
 TileDataProvider::TileDataProvider(const std::string& apiDomain, SessionPtr executionContext)

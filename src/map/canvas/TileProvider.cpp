@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-constexpr int COARSE_ZOOM_OFFSET = 2;
+constexpr int COARSE_ZOOM_OFFSET = 2;  // coarse tiles are this many zoom levels below the current level
 
 TileDataType GetCurrentTileDataType(MapProvider provider) {
   switch (provider) {
@@ -27,17 +27,17 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
   throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
 }
 
-// Returns X and Y of the tile that contains the given tile at this zoom level, which must not be higher.
-std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
-  const int levels = tile.Zoom() - zoom;
-  return {tile.X() >> levels, tile.Y() >> levels};
+// Returns X and Y of the tile that contains the given tile at a lower zoom level, or at the same level.
+std::pair<int, int> ParentTileAtZoom(const TileId& tile, int zoom) {
+  const int zoomDifference = tile.Zoom() - zoom;
+  return {tile.X() >> zoomDifference, tile.Y() >> zoomDifference};
 }
 
 }  // namespace
 
 void BuildMapTile(SceneObject& root) {
   auto& picture = root.Add<ImageGraphic>();
-  picture.SetTint(CLEAR);
+  picture.SetTint(TRANSPARENT);
   picture.IsHittable = false;
   root.Add<MapTile>();
 }
@@ -63,14 +63,14 @@ void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<
   _tilesHq.clear();
   _tilesLq.clear();
   _loadingTiles.clear();
-  for (const SceneObject* level : TileContainer->Children())
-    for (SceneObject* tile : level->Children()) Destroy(Ref(tile));
+  for (const SceneObject* levelContainer : TileContainer->Children())
+    for (SceneObject* tile : levelContainer->Children()) Destroy(Ref(tile));
 }
 
 std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
   std::vector<Ref<MapTile>> tiles;
-  for (const auto& [id, tile] : _tilesHq)
-    if (id.Zoom() == _currentZoom && tile.Object) tiles.push_back(tile.Object);
+  for (const auto& [tileId, tile] : _tilesHq)
+    if (tileId.Zoom() == _currentZoom && tile.Object) tiles.push_back(tile.Object);
   return tiles;
 }
 
@@ -83,7 +83,7 @@ void TileProvider::OnEveryFrame() {
 }
 
 void TileProvider::Update() {
-  ChooseZoom();
+  UpdateZoomLevel();
   const Vector2 viewCentre = _mapPositionController->GetCurrentLocalCoordinates();
   const Vector2 viewSize = MenuResolution / Scale();
   if (viewCentre != _localMapPosition) {
@@ -91,134 +91,135 @@ void TileProvider::Update() {
       AddTile(tile, Quality::Coarse, false);
     _localMapPosition = viewCentre;
   } else {
-    const ZoomStep* step = FindZoomStep(_currentZoom);
+    const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
     for (const TileId& tile : TilesInView(viewSize / 2.0f, _currentZoom))
-      AddTile(tile, Quality::Sharp, step && step->RenderPlacemarks);
+      AddTile(tile, Quality::Sharp, zoomStep && zoomStep->RenderPlacemarks);
   }
   Cleanup();
 }
 
 const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
-  const auto step = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
-  return step == _zoomSteps.end() ? nullptr : &*step;
+  const auto zoomStep = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
+  return zoomStep == _zoomSteps.end() ? nullptr : &*zoomStep;
 }
 
 // Selects the zoom level for the map's scale. Each call changes the level by at most one.
-void TileProvider::ChooseZoom() {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!step) return;
-  int zoom = _currentZoom;
-  if (step->ScaleLvl > Scale() + step->ScaleRadius)
-    --zoom;
-  else if (step->ScaleLvl < Scale() - step->ScaleRadius)
-    ++zoom;
-  if (zoom == _currentZoom || !FindZoomStep(zoom)) return;
-  _currentZoom = zoom;
+void TileProvider::UpdateZoomLevel() {
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!zoomStep) return;
+  int newZoom = _currentZoom;
+  if (zoomStep->ScaleLvl > Scale() + zoomStep->ScaleRadius)
+    --newZoom;
+  else if (zoomStep->ScaleLvl < Scale() - zoomStep->ScaleRadius)
+    ++newZoom;
+  if (newZoom == _currentZoom || !FindZoomStep(newZoom)) return;
+  _currentZoom = newZoom;
   _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
 }
 
 // Returns two directions on the map: those that point right and up on the screen.
-std::pair<Vector2, Vector2> TileProvider::ScreenAxes() const {
-  const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
-  const Vector2 right(std::cos(turn), std::sin(turn));
-  return {right, {-right.y, right.x}};
+std::pair<Vector2, Vector2> TileProvider::ScreenAxesOnMap() const {
+  const float axesAngle = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
+  const Vector2 screenRight(std::cos(axesAngle), std::sin(axesAngle));
+  return {screenRight, {-screenRight.y, screenRight.x}};
 }
 
-Vector2d TileProvider::ViewCentre() const {
+Vector2d TileProvider::MercatorViewCentre() const {
   return MapTile::GetMercatorBounds(_initialTileId).Center +
          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
 }
 
-bool TileProvider::IsInView(const Vector2& halfSize, const TileId& tile) const {
-  const auto [right, up] = ScreenAxes();
-  const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
-  const Vector2 offset = ToVector2(bounds.Center - ViewCentre());
-  const float halfTile = static_cast<float>(bounds.Size.x / 2) * (std::abs(right.x) + std::abs(right.y));
-  return std::abs(glm::dot(offset, right)) <= halfSize.x + halfTile &&
-         std::abs(glm::dot(offset, up)) <= halfSize.y + halfTile;
+bool TileProvider::IsTileInView(const Vector2& halfViewSize, const TileId& tile) const {
+  const auto [screenRight, screenUp] = ScreenAxesOnMap();
+  const PlaneBounds tileBounds = MapTile::GetMercatorBounds(tile);
+  const Vector2 tileOffsetFromCentre = ToVector2(tileBounds.Center - MercatorViewCentre());
+  const float halfTileExtent =
+      static_cast<float>(tileBounds.Size.x / 2) * (std::abs(screenRight.x) + std::abs(screenRight.y));
+  return std::abs(glm::dot(tileOffsetFromCentre, screenRight)) <= halfViewSize.x + halfTileExtent &&
+         std::abs(glm::dot(tileOffsetFromCentre, screenUp)) <= halfViewSize.y + halfTileExtent;
 }
 
 // Returns all tiles that the rotated view touches, the nearest to its centre first.
-std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
-  const auto [right, up] = ScreenAxes();
-  const Vector2 halfExtentOnMap = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
-  const Vector2d viewCentre = ViewCentre();
-  const double width = MapTile::WidthAt(zoom);
-  const int last = (1 << zoom) - 1;
+std::vector<TileId> TileProvider::TilesInView(const Vector2& halfViewSize, int zoom) const {
+  const auto [screenRight, screenUp] = ScreenAxesOnMap();
+  const Vector2 halfExtentOnMap = glm::abs(screenRight) * halfViewSize.x + glm::abs(screenUp) * halfViewSize.y;
+  const Vector2d viewCentre = MercatorViewCentre();
+  const double tileWidth = MapTile::TileWidthAtZoom(zoom);
+  const int maxTileIndex = (1 << zoom) - 1;
   const auto tileIndexAt = [&](double metres) {
-    return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / width)), 0, last);
+    return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / tileWidth)), 0, maxTileIndex);
   };
   std::vector<TileId> tiles;
   for (int y = tileIndexAt(-viewCentre.y - double(halfExtentOnMap.y));
        y <= tileIndexAt(-viewCentre.y + double(halfExtentOnMap.y)); ++y)
     for (int x = tileIndexAt(viewCentre.x - double(halfExtentOnMap.x));
          x <= tileIndexAt(viewCentre.x + double(halfExtentOnMap.x)); ++x)
-      if (const TileId tile(x, y, zoom); IsInView(halfSize, tile)) tiles.push_back(tile);
+      if (const TileId tile(x, y, zoom); IsTileInView(halfViewSize, tile)) tiles.push_back(tile);
   std::ranges::stable_sort(tiles, {}, [&](const TileId& tile) {
     return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - viewCentre));
   });
   return tiles;
 }
 
-void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  if (const auto loading = _loadingTiles.find(id); loading != _loadingTiles.end()) {
-    if (loadPlacemarks && loading->second) loading->second->LoadPlacemarks();
+void TileProvider::AddTile(const TileId& tileId, Quality quality, bool loadPlacemarks) {
+  if (const auto loadingTile = _loadingTiles.find(tileId); loadingTile != _loadingTiles.end()) {
+    if (loadPlacemarks && loadingTile->second) loadingTile->second->LoadPlacemarks();
     return;
   }
-  Tiles& tiles = TilesOf(quality);
-  const auto entry = tiles.find(id);
-  if (entry == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
-  const Tile& tile = entry->second;
+  Tiles& tiles = TilesOfQuality(quality);
+  const auto tileEntry = tiles.find(tileId);
+  if (tileEntry == tiles.end()) return CreateTile(tileId, quality, loadPlacemarks);
+  const Tile& tile = tileEntry->second;
   if (!tile.Object) return;
   if (loadPlacemarks) tile.Object->LoadPlacemarks();
-  if (!tile.HasPicture && tile.Object->CanRequestImage()) {
-    _loadingTiles.emplace(id, tile.Object);
-    StartRoutine(LoadPicture(id, quality));
+  if (!tile.HasPicture && tile.Object->CanRequestPicture()) {
+    _loadingTiles.emplace(tileId, tile.Object);
+    StartRoutine(LoadTilePicture(tileId, quality));
   }
 }
 
-void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOf(quality).size());
-  const std::string level = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
-  const auto object = Instantiate(BuildMapTile, "Tile", &GetTileContainer(level));
-  auto& tile = *object->Get<MapTile>();
-  tile.Initialize(id, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
-  _loadingTiles.emplace(id, &tile);
-  StartRoutine(LoadPicture(id, quality));
+void TileProvider::CreateTile(const TileId& tileId, Quality quality, bool loadPlacemarks) {
+  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", tileId, TilesOfQuality(quality).size());
+  const std::string containerName = std::to_string(tileId.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
+  const auto tileObject = Instantiate(BuildMapTile, "Tile", &GetTileContainer(containerName));
+  auto& tile = *tileObject->Get<MapTile>();
+  tile.Initialize(tileId, _initialTileId, loadPlacemarks ? _mapPlacemarkCreator.Get() : nullptr);
+  _loadingTiles.emplace(tileId, &tile);
+  StartRoutine(LoadTilePicture(tileId, quality));
 }
 
-Routine TileProvider::LoadPicture(TileId id, Quality quality) {
+Routine TileProvider::LoadTilePicture(TileId tileId, Quality quality) {
   if (Loader) Loader->ShowLoader();
-  const Ref<MapTile> tile = _loadingTiles.at(id);
+  const Ref<MapTile> tile = _loadingTiles.at(tileId);
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto loading =
-      AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(id), GetCurrentTileDataType(_mapProvider),
+  const auto pictureRequest =
+      AsTask(DownloadTileImage(_geodataApiClient, company->Slug, ToText(tileId), GetCurrentTileDataType(_mapProvider),
                                quality == Quality::Coarse, _customMapProvider));
-  co_yield loading.Run();
+  co_yield pictureRequest.Run();
   if (Loader) Loader->HideLoader();
-  _loadingTiles.erase(id);
+  _loadingTiles.erase(tileId);
   if (!tile) co_return;
-  const bool hasPicture = !loading.IsFaulted();
-  if (hasPicture) {
+  const bool isPictureLoaded = !pictureRequest.IsFaulted();
+  if (isPictureLoaded) {
     auto& picture = *tile->Object().Get<ImageGraphic>();
-    picture.SetTexture(loading.Result());
+    picture.SetTexture(pictureRequest.Result());
     picture.SetTint(WHITE);
   } else {
-    _log->LogException(loading.Exception());
-    tile->OnImageFailed();
+    _log->LogException(pictureRequest.Exception());
+    tile->OnPictureFailed();
   }
-  const bool isNew = !TilesOf(quality).contains(id);
-  TilesOf(quality)[id] = {tile, hasPicture};
-  if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
+  const bool isNewTile = !TilesOfQuality(quality).contains(tileId);
+  TilesOfQuality(quality)[tileId] = {tile, isPictureLoaded};
+  if (quality == Quality::Sharp && isNewTile) TileLoadedEvent.Invoke(*tile);
 }
 
 // Returns the container of a zoom level. The containers are sorted by name, so that sharper tiles cover coarser ones.
 SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
-  if (SceneObject* existing = TileContainer->FindChild(containerName)) return *existing;
+  if (SceneObject* existingContainer = TileContainer->FindChild(containerName)) return *existingContainer;
   SceneObject& container = *SceneObject::Create(containerName, TileContainer.Get());
-  auto levels = TileContainer->Children();
-  std::ranges::sort(levels, {}, &SceneObject::Name);
-  for (SceneObject* level : levels) level->SetAsLastSibling();
+  auto levelContainers = TileContainer->Children();
+  std::ranges::sort(levelContainers, {}, &SceneObject::Name);
+  for (SceneObject* levelContainer : levelContainers) levelContainer->SetAsLastSibling();
   return container;
 }
 
@@ -230,117 +231,124 @@ void TileProvider::Cleanup() {
   StopRequestsOutOfView();
   HideDuplicatePlacemarks();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
-  for (const auto& [id, tile] : _tilesHq) {
-    if (id.Zoom() == _currentZoom || !tile.Object) continue;
+  for (const auto& [tileId, tile] : _tilesHq) {
+    if (tileId.Zoom() == _currentZoom || !tile.Object) continue;
     tile.Object->ClearPlacemarks();
     TileUnloadedEvent.Invoke(*tile.Object);
   }
 }
 
 void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre) {
-  std::erase_if(TilesOf(quality), [&](const auto& entry) {
-    const auto& [id, tile] = entry;
+  std::erase_if(TilesOfQuality(quality), [&](const auto& tileEntry) {
+    const auto& [tileId, tile] = tileEntry;
     if (!tile.Object) return true;
-    const bool isNear = id.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
-    if (isNear || IsInUse(id, quality)) return false;
+    const bool isNearView = tileId.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
+    if (isNearView || IsTileInUse(tileId, quality)) return false;
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
   });
 }
 
-// Stops the requests of tiles out of view. Only a few tiles are requested at a time, so the visible ones load sooner.
+// Stops the placemark requests of tiles out of view. Visible tiles then load sooner, because only a few tiles are
+// requested at a time.
 void TileProvider::StopRequestsOutOfView() {
-  for (const auto& [id, tile] : _tilesHq)
-    if (!IsInUse(id, Quality::Sharp)) tile.Object->StopRequests();
-  for (const auto& [id, tile] : _loadingTiles)
-    if (tile && !IsInUse(id, Quality::Sharp)) tile->StopRequests();
+  for (const auto& [tileId, tile] : _tilesHq)
+    if (!IsTileInUse(tileId, Quality::Sharp)) tile.Object->StopPlacemarkRequests();
+  for (const auto& [tileId, tile] : _loadingTiles)
+    if (tile && !IsTileInUse(tileId, Quality::Sharp)) tile->StopPlacemarkRequests();
 }
 
 // Destroys unused tiles above the maximum count, because each picture takes some 10 MB. Visible tiles of other zoom
 // levels stay until the sharp tiles of the current level are complete.
 void TileProvider::RemoveUnusedTiles() {
-  struct Spare {
-    Moment LastSeen;
-    Tiles* Set;
-    Tiles::iterator Entry;
+  struct UnusedTile {
+    Moment LastSeenAt;
+    Tiles* TileCollection;
+    Tiles::iterator TileEntry;
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
-  std::vector<Spare> spareTiles;
+  std::vector<UnusedTile> unusedTiles;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
-    Tiles& tiles = TilesOf(quality);
-    for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
-      Tile& tile = entry->second;
-      const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, entry->first);
-      if (isSeen) tile.LastSeen = now;
-      if (!IsInUse(entry->first, quality) && (isViewComplete || !isSeen))
-        spareTiles.push_back({tile.LastSeen, &tiles, entry});
+    Tiles& tiles = TilesOfQuality(quality);
+    for (auto tileEntry = tiles.begin(); tileEntry != tiles.end(); ++tileEntry) {
+      Tile& tile = tileEntry->second;
+      const bool isVisible = IsTileInView(MenuResolution / Scale() / 2.0f, tileEntry->first);
+      if (isVisible) tile.LastSeenAt = now;
+      if (!IsTileInUse(tileEntry->first, quality) && (isViewComplete || !isVisible))
+        unusedTiles.push_back({tile.LastSeenAt, &tiles, tileEntry});
     }
   }
-  std::ranges::stable_sort(spareTiles, std::greater(), &Spare::LastSeen);
-  // After the map was opened, destroys old tiles that are not in use, because their data may have changed. Without a
-  // network they stay, because they could not be loaded again.
-  const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
-  for (std::size_t i = 0; i < spareTiles.size(); ++i) {
-    const bool isOld = spareTiles[i].Set == &_tilesHq && spareTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
-    if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
-    Destroy(Ref<SceneObject>(&spareTiles[i].Entry->second.Object->Object()));
-    spareTiles[i].Set->erase(spareTiles[i].Entry);
+  std::ranges::stable_sort(unusedTiles, std::greater(), &UnusedTile::LastSeenAt);
+  // After the map was opened, destroys old sharp tiles that are not in use, because their data may have changed.
+  // Without a network, these tiles stay, because they could not be loaded again.
+  const bool mustRemoveOutdatedTiles =
+      std::exchange(_wasMapJustOpened, false) && CurrentPhone().System->IsNetworkReachable();
+  for (std::size_t i = 0; i < unusedTiles.size(); ++i) {
+    const bool isOutOfDate =
+        unusedTiles[i].TileCollection == &_tilesHq && unusedTiles[i].LastSeenAt.IsOlderThan(RELOAD_INTERVAL_SECONDS);
+    if (i < MaxUnusedTiles && !(mustRemoveOutdatedTiles && isOutOfDate)) continue;
+    Destroy(Ref<SceneObject>(&unusedTiles[i].TileEntry->second.Object->Object()));
+    unusedTiles[i].TileCollection->erase(unusedTiles[i].TileEntry);
   }
 }
 
 bool TileProvider::IsViewComplete() const {
   return FindTilesWithoutPlacemarks().empty() &&
-         std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
-           const auto tile = _tilesHq.find(id);
+         std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& tileId) {
+           const auto tile = _tilesHq.find(tileId);
            return tile != _tilesHq.end() && tile->second.HasPicture;
          });
 }
 
 // Returns the visible tiles of the current zoom level whose placemarks are not loaded.
 std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return {};
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return {};
   std::vector<TileId> tiles = TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom);
-  std::erase_if(tiles, [&](const TileId& id) {
-    const auto tile = _tilesHq.find(id);
+  std::erase_if(tiles, [&](const TileId& tileId) {
+    const auto tile = _tilesHq.find(tileId);
     return tile != _tilesHq.end() && tile->second.Object && tile->second.Object->PlacemarkLoaded();
   });
   return tiles;
 }
 
-bool TileProvider::MayLackPlacemarks() const {
-  const ZoomStep* step = FindZoomStep(_currentZoom);
-  if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return false;
-  const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
-                             [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
+bool TileProvider::MayViewLackPlacemarks() const {
+  const ZoomStep* zoomStep = FindZoomStep(_currentZoom);
+  if (!_mapPlacemarkCreator || !zoomStep || !zoomStep->RenderPlacemarks) return false;
+  const auto activeLayers =
+      SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& tileId) {
+    return _mapPlacemarkCreator->MayTileLackPlacemarks(tileId, activeLayers);
+  });
 }
 
-// Shows tiles of other zoom levels only where the current level has no placemarks yet. Elsewhere, placemarks would be
-// drawn twice, and half-transparent areas would hide more of the map.
+// Shows placemarks of other zoom levels only where those of the current level are not loaded yet. Elsewhere, placemarks
+// would be drawn twice, and half-transparent areas would hide more of the map.
 void TileProvider::HideDuplicatePlacemarks() {
   if (!_mapPlacemarkCreator) return;
-  const std::vector<TileId> missing = FindTilesWithoutPlacemarks();
-  for (const auto& [id, tile] : _tilesHq) {
-    const bool isNeeded = id.Zoom() == _currentZoom || std::ranges::any_of(missing, [&id = id](const TileId& other) {
-                            const int zoom = std::min(id.Zoom(), other.Zoom());
-                            return ParentAtZoom(id, zoom) == ParentAtZoom(other, zoom);
-                          });
-    _mapPlacemarkCreator->ShowPlacemarks(id, isNeeded);
+  const std::vector<TileId> tilesWithoutPlacemarks = FindTilesWithoutPlacemarks();
+  for (const auto& [tileId, tile] : _tilesHq) {
+    const bool arePlacemarksNeeded =
+        tileId.Zoom() == _currentZoom ||
+        std::ranges::any_of(tilesWithoutPlacemarks, [&tileId = tileId](const TileId& other) {
+          const int zoom = std::min(tileId.Zoom(), other.Zoom());
+          return ParentTileAtZoom(tileId, zoom) == ParentTileAtZoom(other, zoom);
+        });
+    _mapPlacemarkCreator->SetPlacemarksVisible(tileId, arePlacemarksNeeded);
   }
 }
 
 // True if the current view needs this tile.
-bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
+bool TileProvider::IsTileInUse(const TileId& tileId, Quality quality) const {
   const bool isCoarse = quality == Quality::Coarse;
-  return id.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
-         IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
+  return tileId.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
+         IsTileInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), tileId);
 }
 
-// Destroys tiles that are still loading, because disabling stops their downloads. They are created again later.
+// Destroys tiles that are still loading, because disabling stops their downloads. Showing the map creates them again.
 void TileProvider::OnDisabled() {
-  for (const auto& [id, tile] : _loadingTiles)
+  for (const auto& [tileId, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));
   _loadingTiles.clear();
   _localMapPosition = Vector2(0);

@@ -28,29 +28,30 @@ class TileProvider : public Component {
   TileProvider();
 
   float UpdateInterval = 0.33f;  // seconds
-  // In tile widths from the centre of the view. Tiles farther away are destroyed, unless the view needs them.
+  // In tile widths. Tiles farther than this from the centre of the view are destroyed, unless the view needs them.
   int CleanRadius = 3;
-  // Maximum count of tiles that are kept though the view does not need them. Those last seen are kept.
-  std::size_t MaxCachedTiles = 12;
-  bool ClearObsoleteZoomLvlPlacemarks = false;
-  Ref<SceneObject> TileContainer;    // moves with the map
-  Vector2 MenuResolution{400, 800};  // size of the view in canvas units
-  Ref<ILoaderController> Loader;     // may be null
+  // Maximum count of tiles that are kept although the view does not need them. The tiles that were seen least recently
+  // are destroyed first.
+  std::size_t MaxUnusedTiles = 12;
+  bool ClearObsoleteZoomLvlPlacemarks = false;  // if true, tiles of other zoom levels lose their placemarks
+  Ref<SceneObject> TileContainer;               // moves with the map
+  Vector2 MenuResolution{400, 800};             // size of the view in canvas units
+  Ref<ILoaderController> Loader;                // may be null
   Ref<plom::RectTransformer> RectTransformer;
 
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
-  MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, because the zoom level has changed
+  MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, see ClearObsoleteZoomLvlPlacemarks
 
-  // Removes all tiles, for a new map round the centre of the view. Its tiles are loaded after StartProcess().
+  // Removes all tiles, and prepares a new map at the centre of the view. StartProcess() starts loading its tiles.
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
                   std::optional<Guid> customMapProvider, IMapPlacemarksProvider* mapPlacemarkCreator);
   void StartProcess() { _run = true; }
   void StopProcess() { _run = false; }
   std::vector<Ref<MapTile>> GetLoadedTiles() const;  // sharp tiles of the current zoom level
   int CurrentZoom() const { return _currentZoom; }
-  bool MayLackPlacemarks() const;  // true if a visible tile may lack placemarks
+  bool MayViewLackPlacemarks() const;
 
-  void OnEnabled() override { _isJustEnabled = true; }
+  void OnEnabled() override { _wasMapJustOpened = true; }
   void OnEveryFrame() override;
   void OnDisabled() override;
 
@@ -59,22 +60,22 @@ class TileProvider : public Component {
   struct Tile {
     Ref<MapTile> Object;
     bool HasPicture = false;
-    Moment LastSeen;
+    Moment LastSeenAt;
   };
   using Tiles = std::unordered_map<TileId, Tile>;
 
   void Update();
-  void ChooseZoom();
+  void UpdateZoomLevel();
   const ZoomStep* FindZoomStep(int zoom) const;
   float Scale() const { return RectTransformer->ScalingTransform->LocalScale().x; }
-  std::vector<TileId> TilesInView(const Vector2& halfSize, int zoom) const;
-  std::pair<Vector2, Vector2> ScreenAxes() const;
-  Vector2d ViewCentre() const;
-  bool IsInView(const Vector2& halfSize, const TileId& tile) const;
-  Tiles& TilesOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
-  void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
-  void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
-  Routine LoadPicture(TileId id, Quality quality);
+  std::vector<TileId> TilesInView(const Vector2& halfViewSize, int zoom) const;
+  std::pair<Vector2, Vector2> ScreenAxesOnMap() const;
+  Vector2d MercatorViewCentre() const;
+  bool IsTileInView(const Vector2& halfViewSize, const TileId& tile) const;
+  Tiles& TilesOfQuality(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
+  void AddTile(const TileId& tileId, Quality quality, bool loadPlacemarks);
+  void CreateTile(const TileId& tileId, Quality quality, bool loadPlacemarks);
+  Routine LoadTilePicture(TileId tileId, Quality quality);
   SceneObject& GetTileContainer(const std::string& containerName);
   void Cleanup();
   void RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre);
@@ -83,7 +84,7 @@ class TileProvider : public Component {
   bool IsViewComplete() const;
   std::vector<TileId> FindTilesWithoutPlacemarks() const;
   void HideDuplicatePlacemarks();
-  bool IsInUse(const TileId& id, Quality quality) const;
+  bool IsTileInUse(const TileId& tileId, Quality quality) const;
 
   const LogPtr _log;
   const GeodataApiClient _geodataApiClient;
@@ -91,7 +92,7 @@ class TileProvider : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarkCreator;
   std::vector<ZoomStep> _zoomSteps;
   bool _run = false;
-  bool _isJustEnabled = false;
+  bool _wasMapJustOpened = false;
   float _elapsedTime = 0;
   TileId _initialTileId;
   int _currentZoom = 0;

@@ -8,24 +8,24 @@
 
 namespace plom {
 
-struct TileAnswer {
-  PlacemarksSearchResultPtr Found;
-  // The reason if a part of the tile could not be loaded, otherwise null. A retry may succeed.
+struct TileSearchResult {
+  PlacemarksSearchResultPtr FoundPlacemarks;
+  // The exception if a part of the tile could not be loaded, otherwise null. A retry may succeed.
   std::exception_ptr Failure;
 };
 
 class TileSearches {
  public:
   bool IsBusy() const;  // true if no further search may start now
-  bool IsInProgress(const TileId& tile) const { return _runningSearches->contains(tile); }
+  bool IsSearchInProgress(const TileId& tile) const { return _tilesBeingSearched->contains(tile); }
   // Searches for the tile's placemarks. Shows messages about the search to the user, unless isQuiet is true.
-  RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
-                             bool isQuiet = false) const;
+  RoutineOf<TileSearchResult> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest request,
+                                   bool isQuiet = false) const;
 
  private:
   using Tiles = std::unordered_set<TileId>;
   // The tiles for which a search is running. Searches share this set, because they may outlive this object.
-  const std::shared_ptr<Tiles> _runningSearches = std::make_shared<Tiles>();
+  const std::shared_ptr<Tiles> _tilesBeingSearched = std::make_shared<Tiles>();
 };
 
 }  // namespace plom

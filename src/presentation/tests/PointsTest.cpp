@@ -19,8 +19,8 @@ class PointsTest : public ::testing::Test {
   const Ref<SceneObject> Container = SceneObject::Create("Container");
 };
 
-TEST_F(PointsTest, ShapesHaveTheRightHeightAndSize) {
-  int count = 0;
+TEST_F(PointsTest, ShapeMeshesHaveStandardSize) {
+  int shapeCount = 0;
   for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
     const auto shape = static_cast<Point3DShape>(i);
     SCOPED_TRACE(ToText(shape));
@@ -37,21 +37,21 @@ TEST_F(PointsTest, ShapesHaveTheRightHeightAndSize) {
 
     // The faces point outwards if the sum of their signed volumes is positive.
     float volume = 0;
-    const MeshData& data = mesh->Data();
-    for (std::size_t j = 0; j + 2 < data.Positions.size(); j += 3)
-      volume += glm::dot(data.Positions[j], glm::cross(data.Positions[j + 1], data.Positions[j + 2])) / 6;
+    const MeshData& meshData = mesh->Data();
+    for (std::size_t j = 0; j + 2 < meshData.Positions.size(); j += 3)
+      volume += glm::dot(meshData.Positions[j], glm::cross(meshData.Positions[j + 1], meshData.Positions[j + 2])) / 6;
     EXPECT_GT(volume, 0.1f);
-    ++count;
+    ++shapeCount;
   }
-  EXPECT_EQ(count, 29);
+  EXPECT_EQ(shapeCount, 29);
 }
 
-TEST_F(PointsTest, PointsHaveTheRecordedSize) {
-  ObjectPointDataViewModel data;
-  data.BoundingBoxShape = Point3DShape::Cylinder;
-  data.UndergroundConnectorDepth = 2;
-  data.EnclosedShape = "valve";
-  const PointParts parts = PointBuilder::CreatePoint(data, *Container, TestMaterial, 1);
+TEST_F(PointsTest, CreatesPointsWithConnectorAndInnerSymbol) {
+  ObjectPointDataViewModel pointData;
+  pointData.BoundingBoxShape = Point3DShape::Cylinder;
+  pointData.UndergroundConnectorDepth = 2;
+  pointData.EnclosedShape = "valve";
+  const PointParts parts = PointBuilder::CreatePoint(pointData, *Container, TestMaterial, 1);
   EXPECT_EQ(parts.Body->LocalScale(), Vector3(0.3f));
   const Bounds connector = GetObjectBounds(*parts.LowerPart);
   EXPECT_NEAR(connector.Minimum.y, -2, 1e-4f);
@@ -61,25 +61,25 @@ TEST_F(PointsTest, PointsHaveTheRecordedSize) {
   EXPECT_NEAR(glm::length(symbol.Size()), 0.3f / 2.5f, 1e-3f);
 
   for (const char* name : {"unknown", "../Meshes/valve", "/etc/passwd"}) {
-    data.EnclosedShape = name;
-    EXPECT_THROW(PointBuilder::CreatePoint(data, *Container, TestMaterial, 1), std::invalid_argument) << name;
+    pointData.EnclosedShape = name;
+    EXPECT_THROW(PointBuilder::CreatePoint(pointData, *Container, TestMaterial, 1), std::invalid_argument) << name;
   }
 }
 
-TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
+TEST_F(PointsTest, LongManholesHaveLowerPart) {
   const struct {
     double Height;
-    float Lowest, Highest;
+    float LowestHeight, HighestHeight;
   } cases[]{{-1, -1.5f, 0}, {-3, -3, 0}, {2, 0, 2}};
-  for (const auto& [height, lowest, highest] : cases) {
-    SCOPED_TRACE(height);
-    ObjectPointDataViewModel data;
-    data.BoundingBoxShape = Point3DShape::ManholeRoundType1;
-    data.BoundingBoxHeight = height;
+  for (const auto& [manholeHeight, lowestHeight, highestHeight] : cases) {
+    SCOPED_TRACE(manholeHeight);
+    ObjectPointDataViewModel manholeData;
+    manholeData.BoundingBoxShape = Point3DShape::ManholeRoundType1;
+    manholeData.BoundingBoxHeight = manholeHeight;
     const auto container = SceneObject::Create("Manhole");
-    PointBuilder::CreateManhole(data, *container, TestMaterial, 1);
-    EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowest, 1e-3f);
-    EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highest, 1e-3f);
+    PointBuilder::CreateManhole(manholeData, *container, TestMaterial, 1);
+    EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowestHeight, 1e-3f);
+    EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highestHeight, 1e-3f);
   }
 
   const struct {
@@ -90,20 +90,20 @@ TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
                  {Point3DShape::ManholeAsymmetric, -1.3f, -0.8f},
                  {Point3DShape::Cylinder, -2, 0}};
   for (const auto& [shape, altitude, lowerPartHeight] : olderKinds) {
-    ManholePointDataViewModel data;
-    data.Shape = shape;
-    const ManholeParts parts = ObsoleteManholeBuilder::Build(data, TestMaterial, altitude, 1);
+    ManholePointDataViewModel manholeData;
+    manholeData.Shape = shape;
+    const ManholeParts parts = ObsoleteManholeBuilder::Build(manholeData, TestMaterial, altitude, 1);
     EXPECT_EQ(static_cast<bool>(parts.LowerPart), lowerPartHeight != 0) << altitude;
     if (parts.LowerPart) {
       EXPECT_NEAR(parts.LowerPart->LocalScale().y, lowerPartHeight, 1e-5f);
     }
   }
-  ManholePointDataViewModel cone;
-  cone.Shape = Point3DShape::Cone;
-  EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, TestMaterial, 1, 1), std::out_of_range);
+  ManholePointDataViewModel coneData;
+  coneData.Shape = Point3DShape::Cone;
+  EXPECT_THROW(ObsoleteManholeBuilder::Build(coneData, TestMaterial, 1, 1), std::out_of_range);
 }
 
-TEST_F(PointsTest, LoadsPicturesOnlyFromTheLibrary) {
+TEST_F(PointsTest, UnknownMeshNamesGiveDefaultPicture) {
   const TexturePtr defaultPicture = MeshLibraryProvider::DefaultMeshSprite();
   ASSERT_TRUE(defaultPicture);
   for (const char* name : {"unknown", "../../MeshLibrary/Images/valve", ""})
@@ -112,12 +112,12 @@ TEST_F(PointsTest, LoadsPicturesOnlyFromTheLibrary) {
     EXPECT_NE(MeshLibraryProvider::GetMeshSpriteTemplate(mesh.path().stem().string()), defaultPicture) << mesh.path();
 }
 
-TEST_F(PointsTest, MarkOfAManholeShowsItsCover) {
+TEST_F(PointsTest, ManholeMarkHasShapeOfCover) {
   const auto markVertexCount = [](Point3DShape shape) {
     return PointsConfig::GetManholeProjection(shape)->Data().Positions.size();
   };
   EXPECT_EQ(markVertexCount(Point3DShape::ManholeSquareType3),
-            8u);                                                  // four outer and four inner vertices
+            8u);                                                  // a square cover: four outer and four inner vertices
   EXPECT_GT(markVertexCount(Point3DShape::ManholeBoxType1), 8u);  // a square shaft with a round cover
 }
 
@@ -129,10 +129,10 @@ TEST_F(PointsTest, LateralsHaveTheRecordedDirection) {
   } cases[]{
       {"angle", "90", 90}, {"angle", "12.5", 12.5f}, {"angle", "north", 0}, {"angle", "NaN", 0}, {"Slope", "3", 0}};
   for (const auto& [name, angle, degrees] : cases) {
-    const auto data = std::make_shared<CustomPointDataViewModel>();
-    data->DynamicProperties.emplace_back(name, angle);
+    const auto lateralData = std::make_shared<CustomPointDataViewModel>();
+    lateralData->DynamicProperties.emplace_back(name, angle);
     PlacemarkBaseDataViewModel placemark;
-    placemark.ObjectTypeData = data;
+    placemark.ObjectTypeData = lateralData;
     EXPECT_EQ(LateralObjectLoader::GetDirectionAngle(placemark), degrees) << name << " " << angle;
   }
 }

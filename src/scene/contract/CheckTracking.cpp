@@ -9,23 +9,23 @@
 namespace plom {
 
 bool IsTrackingUsable() {
-  const auto& tracking = SingletonOf<TrackingWatch>();
-  return !tracking.IsWorthWaitingFor() && !tracking.IsReceiverAwaited;
+  const auto& trackingWatch = SingletonOf<TrackingWatch>();
+  return !trackingWatch.IsTrackingPending() && !trackingWatch.WaitsForGnssFix;
 }
 
 bool CheckTracking() {
   if (IsTrackingUsable()) return true;
-  const bool isDark = CurrentPhone().Ar->NotTrackingReason() == ArNotTrackingReason::InsufficientLight;
+  const bool isTooDark = CurrentPhone().Ar->NotTrackingReason() == ArNotTrackingReason::InsufficientLight;
   NotifyUser(NotificationType::Warning,
-             isDark ? "SystemMessages/does_not_count_in_the_dark" : "SystemMessages/does_not_count_while_lost");
+             isTooDark ? "SystemMessages/does_not_count_in_the_dark" : "SystemMessages/does_not_count_while_lost");
   return false;
 }
 
 bool CheckTrackingSince(double startMonotonicSeconds) {
   if (!CheckTracking()) return false;
-  const bool wasTracked = SingletonOf<TrackingWatch>().TrackedSince() <= startMonotonicSeconds;
-  if (!wasTracked) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
-  return wasTracked;
+  const bool wasTrackedThroughout = SingletonOf<TrackingWatch>().TrackedSince() <= startMonotonicSeconds;
+  if (!wasTrackedThroughout) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
+  return wasTrackedThroughout;
 }
 
 }  // namespace plom

@@ -9,7 +9,7 @@ namespace plom {
 enum class PositionCorrectionMode {
   Stay,    // corrects if a correction is due and the user stands still
   Always,  // corrects whenever a correction is due
-  Hybrid   // corrects if the seconds between two corrections are over, or if the user stands still
+  Hybrid   // corrects when the timing is over (heights: after 3 s), and at any time while the user stands still
 };
 PLOM_DESCRIBE_ENUM(PositionCorrectionMode, Stay, Always, Hybrid)
 
@@ -23,8 +23,8 @@ PLOM_DESCRIBE_ENUM(DirectionCorrectionMode, Move, Always)
 enum class DirectionCorrectionSeverity { Strict, NotStrict };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionSeverity, Strict, NotStrict)
 
-// A timing is the number of seconds between two corrections; with 0, one is due with each new fix. With a distance
-// threshold, a correction is due earlier if the user has moved far enough.
+// A timing is the number of seconds between two corrections. With 0, a correction is due with each new fix. With a
+// distance threshold, a correction is also due as soon as the user has moved far enough, except in the mode Hybrid.
 struct DebugState {
   bool IsPositionCorrectionEnabled = true;
   float PositionCorrectionTimingSeconds = 1;

@@ -3,10 +3,10 @@
 namespace plom {
 
 void AddFocusListener(SceneObject& object, IFocusListener& listener) {
-  auto& hover = object.GetOrAdd<HoverHelper>();
-  std::erase_if(hover._focusListeners, [](const auto& existing) { return !existing; });
-  hover._focusListeners.emplace_back(&listener);
-  if (hover._isInFocus) listener.OnFocusEnter();
+  auto& hoverHelper = object.GetOrAdd<HoverHelper>();
+  std::erase_if(hoverHelper._focusListeners, [](const auto& existing) { return !existing; });
+  hoverHelper._focusListeners.emplace_back(&listener);
+  if (hoverHelper._isInFocus) listener.OnFocusEnter();
 }
 
 void HoverHelper::OnFocusEnter() {

@@ -1,5 +1,5 @@
-// Reports when the cursor, which is the centre of the screen, moves onto an object and when it leaves. The two events
-// always alternate, even if the object is hidden or destroyed.
+// Reports when the cursor, which is the centre of the screen, moves onto an object and when it leaves the object. The
+// two events always alternate, even if the object is hidden or destroyed.
 #pragma once
 
 #include "PointerTracker.h"
@@ -13,22 +13,22 @@ class IFocusListener {
   virtual void OnFocusExit() = 0;
 };
 
-// Calls the listener, which must be a component, until it is destroyed. If the cursor is on the object already,
-// OnFocusEnter() is called at once.
+// Calls the listener, which must be a component, until the listener is destroyed. If the cursor is on the object
+// already, OnFocusEnter() is called at once.
 void AddFocusListener(SceneObject& object, IFocusListener& listener);
 
-// AddFocusListener() adds this component to the object.
+// A component that calls its object's focus listeners. AddFocusListener() adds it to the object.
 class HoverHelper : public PointerTracker {
  public:
   Event<> OnObjectGetFocus, OnObjectLostFocus;
 
-  HoverHelper() { CentrePointerOnly = true; }
+  HoverHelper() { TracksOnlyCentrePointer = true; }
   void OnFocusEnter();
   void OnFocusExit();
 
  protected:
-  void OnOver(const PointerEvent&) override { OnFocusEnter(); }
-  void OnOut(const PointerEvent&) override { OnFocusExit(); }
+  void OnPointerEntered(const PointerEvent&) override { OnFocusEnter(); }
+  void OnPointerLeft(const PointerEvent&) override { OnFocusExit(); }
 
  private:
   friend void AddFocusListener(SceneObject& object, IFocusListener& listener);

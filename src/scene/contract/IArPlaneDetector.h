@@ -30,7 +30,7 @@ class IArPlaneDetector {
   virtual void DisableVerticalPlanesVisualization() = 0;
   virtual void EnableVerticalPlanesVisualization() = 0;
 
-  // Returns the height of the point in metres above the lowest plane below it, or 0 if there is none.
+  // Returns the height of the point in metres above the lowest plane below it, or 0 if there is no plane below it.
   virtual float GetSpatialHeightInPoint(const Vector3& point) const = 0;
   // True if the phone can be at this height above the ground.
   static bool IsSpatialHeightAcceptable(float metres) { return metres > 0.05f && metres < 2.5f; }

@@ -9,7 +9,7 @@ class ICursorState {
  public:
   virtual ~ICursorState() = default;
   virtual Vector3 GetFocusPoint() const = 0;       // 100 m in front of the camera if there is no object
-  virtual Ref<SceneObject> HitObject() const = 0;  // null if there is none
+  virtual Ref<SceneObject> HitObject() const = 0;  // null if there is no object
   virtual const RayHit& HitInfo() const = 0;       // all values are 0 if there is no object
   virtual bool IsGazingAtObject() const = 0;
 };

@@ -25,7 +25,7 @@ class IDepthIndicatorController {
   virtual std::optional<double> GetDepth() const = 0;
 };
 
-// Marks the point of an object where the bar starts.
+// Marks the point of an object where its depth bar starts.
 class DepthMarker : public Component {};
 
 }  // namespace plom

@@ -29,6 +29,7 @@ class ILocationCorrectorsOrchestrator {
 
   // Sets the settings, which are shared: if their owner changes them, the next correction uses the new values.
   virtual void ChangeState(std::shared_ptr<const DebugState> state) = 0;
+  // Sets the initial values of two options. Later changes are passed to the functions whose names end with "Changed".
   virtual void InitHeightCorrectionState(bool isAutoVerticalDriftAdjustmentEnabled, bool isGnssElevationEnabled) = 0;
   virtual bool IsArHeightCorrectionEnabled() const = 0;
   virtual void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) = 0;

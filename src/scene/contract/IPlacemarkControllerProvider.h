@@ -1,4 +1,4 @@
-// Implemented by components of scene objects that belong to a placemark.
+// Interface of components that know the placemark to which their object belongs.
 #pragma once
 
 #include "Ref.h"

@@ -9,8 +9,8 @@ void SelectPlacemarkOrModel(PlacemarkController& controller) {
   if (!controller.PlacemarkViewModel) return;
   auto& selector = SingletonOf<IPlacemarkSelector>();
   if (controller.PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(controller);
-  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(controller))
-    selector.SelectPlacemark(found);
+  if (const auto placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(controller))
+    selector.SelectPlacemark(placemark);
 }
 
 }  // namespace plom

@@ -12,9 +12,9 @@ class IPlacemarkSelector {
   PlacemarkSelectedEvent OnPlacemarkSelected;
   Event<> OnPlacemarkDeselected;
 
-  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // null if there is none
-  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // null if there is none
-  // Select one placemark or building model, after the previous selection of either kind was undone.
+  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // null if no placemark is selected
+  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // null if no model is selected
+  // Select a placemark or a building model. First, the previous selection of either kind ends.
   virtual void SelectPlacemark(const PlacemarkRefPtr& placemark) = 0;
   virtual void SelectBimModel(PlacemarkController& placemarkController) = 0;
   virtual void DeselectPlacemark() = 0;

@@ -7,8 +7,10 @@
 
 namespace plom {
 
-// How objects are drawn while a virtual pit is open: only the parts inside it (PitViewClippingMode), or all parts that
-// are visible through its opening and not deeper than the pit (PortalMode). Without a pit it is TransparentMode.
+// How objects are drawn.
+// - TransparentMode: completely, because no virtual pit is open.
+// - PitViewClippingMode: only the parts inside the pit.
+// - PortalMode: all parts that are visible through the pit's opening and not deeper than the pit.
 enum class RenderMode { TransparentMode, PitViewClippingMode, PortalMode };
 PLOM_DESCRIBE_ENUM(RenderMode, TransparentMode, PitViewClippingMode, PortalMode)
 
@@ -24,20 +26,20 @@ class ISceneDisplay {
  public:
   virtual ~ISceneDisplay() = default;
 
-  // The mode defines if objects are visible, or their marks on the ground, or both. The type defines how the marks
-  // look.
+  // SceneMode defines if objects are visible, or their marks on the ground, or both. ProjectionType defines how the
+  // marks look.
   virtual SceneMode GetCurrentProjectionsMode() const = 0;
   virtual void ChangeProjectionMode(SceneMode mode) = 0;
   virtual ProjectionType GetCurrentProjectionType() const = 0;
   virtual void ChangeProjectionType(ProjectionType type) = 0;
   // With autosize, the mark of the object that the user aims at shows the object's real width.
-  virtual bool GetCurrentAutosizeProjectionState() const = 0;
+  virtual bool IsProjectionAutosizeEnabled() const = 0;
   virtual void ChangeProjectionAutosize(bool isEnabled) = 0;
 
   virtual SurfaceShadingType GetCurrentSurfaceShadingType() const = 0;  // of areas and building models
   virtual void ChangeSurfaceShadingType(SurfaceShadingType type) = 0;
   // Whether an outline is drawn round the object that the user aims at.
-  virtual bool GetShowOutlines() const = 0;
+  virtual bool AreOutlinesShown() const = 0;
   virtual void ChangeOutlinesVisiblity(bool isVisible) = 0;
   virtual RenderMode GetCurrentRenderMode() const = 0;
   virtual void SetRenderMode(RenderMode mode, bool justForUnderground) = 0;

@@ -17,21 +17,21 @@ PLOM_DESCRIBE_ENUM(LayersGroup, All, Map3D, Cube3D)
 
 class SceneLayersOptions {
  public:
-  // Throws std::invalid_argument if the team is empty. All groups are empty at first.
+  // Throws std::invalid_argument if teamSlug is empty. At first, no group has layers.
   SceneLayersOptions(const Guid& companyId, std::string teamSlug);
 
   const Guid& CompanyId() const { return _companyId; }
   const std::string& TeamSlug() const { return _teamSlug; }
   bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // ignores the letter case of the slug
 
-  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Offered; }
-  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Active; }
+  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _layersByGroup.at(group).OfferedLayers; }
+  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _layersByGroup.at(group).ActiveLayers; }
   void SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers);
 
  private:
   struct Layers {
-    std::vector<Guid> Offered;
-    std::vector<Guid> Active;
+    std::vector<Guid> OfferedLayers;
+    std::vector<Guid> ActiveLayers;
   };
   Guid _companyId;
   std::string _teamSlug;
@@ -46,11 +46,11 @@ class ISceneLayersManager {
   virtual ~ISceneLayersManager() = default;
   ActiveSceneLayersChanged OnActiveSceneLayersChanged;
 
-  // Returns the options of the active company and team.
+  // Returns the available and the active layers of the active team.
   virtual const SceneLayersOptions& GetSceneLayersOptions() = 0;
   virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty if the id is unknown
   virtual void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) = 0;
-  // Replaces all options of the active team by layers for one group. All other groups are empty after that.
+  // Sets the available and the active layers of one group for the active team. Empties all its other groups.
   virtual void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                                     std::vector<Guid> activeSceneLayers, LayersGroup group) = 0;
 };

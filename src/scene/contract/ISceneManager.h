@@ -27,8 +27,9 @@ class ISceneManager : public virtual ISceneReferenceFrame, public ISceneDisplay,
   // placemarks were loaded. Building models are loaded after that. Start this routine on another component, because it
   // stops all routines of the scene manager.
   virtual RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) = 0;
-  virtual void CleanScene() = 0;
+  virtual void CleanScene() = 0;          // removes all placemarks, tags and building models
   virtual bool IsClearScene() const = 0;  // true until a load has ended, and again after CleanScene()
+  // Show and hide the scene. EnableScene() also applies layer choices that were made while the scene was hidden.
   virtual void EnableScene() = 0;
   virtual void DisableScene() = 0;
   virtual bool IsSceneRootActive() const = 0;

@@ -5,9 +5,10 @@
 namespace plom {
 
 void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
-  const float height = HeightAboveTrueGround(MainCamera().Position());
+  const float cameraHeight = HeightAboveTerrain(MainCamera().Position());
   move();
-  if (const float drift = ApplyMeasuredGround(height); drift != 0) LiftSceneRoot(drift);
+  if (const float verticalDrift = ApplyClimbAndFindDrift(cameraHeight); verticalDrift != 0)
+    LiftSceneRoot(verticalDrift);
 }
 
 }  // namespace plom

@@ -34,16 +34,17 @@ class ISceneReferenceFrame : public ISceneRootPose {
   virtual float HeightAboveShownGround(const Vector3& point) const = 0;
   // Returns the height above the true ground, even while it is drawn flat. Use this for heights that are stored, and
   // for objects with an absolute height.
-  virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
-  // Returns the point's height above the true ground if the object is a child of the ellipsoidal root, which means that
-  // its height is absolute. For other objects, returns the height above the ground as it is drawn.
+  virtual float HeightAboveTerrain(const Vector3& point) const = 0;
+  // Returns the point's height in metres above the ground:
+  // - above the true ground if the object has an absolute height, which means that it is a child of the ellipsoidal
+  //   root
+  // - above the ground as it is drawn for all other objects
   float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
-    return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
-                                                           : HeightAboveShownGround(point);
+    return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTerrain(point) : HeightAboveShownGround(point);
   }
   // Returns how high the ellipsoid is above the true ground at the scene's origin, in metres. This changes when heights
   // are corrected, and with it the depth of all objects with an absolute height.
-  float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
+  float EllipsoidAboveTerrain() const { return HeightAboveTerrain(GetEllipsoidalRootContainer().Position()); }
   // Returns the world position of a coordinate. Its altitude is measured from the ellipsoid. Without an altitude, the
   // result is on the ground as it is drawn.
   virtual Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const = 0;
@@ -69,20 +70,23 @@ class ISceneReferenceFrame : public ISceneRootPose {
   // Moves the scene so that the user is at this coordinate. With compensateLandscapeDifference, the user stays at the
   // same height above the ground.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
-  // Moves the scene horizontally. The offset is in the axes of the world if relatedToCamera is true, otherwise in those
-  // of the camera.
+  // Moves the scene horizontally. Despite its name, relatedToCamera means that the offset is in the world's axes. If it
+  // is false, the offset is in the camera's axes.
   virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
   // Runs a function that moves the scene horizontally, and then keeps the user at the same height above the ground.
   void MoveAlongGround(const std::function<void()>& move);
+  // Lifts the ground and the objects on it. Also lifts objects with an absolute height, unless these follow the
+  // receiver's heights.
   virtual void LiftSceneRoot(float metres) = 0;
   virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // takes a quarter of a second
-  virtual void LiftEllipsoidalRoot(float metres) = 0;
+  virtual void LiftEllipsoidalRoot(float metres) = 0;            // lifts only objects with an absolute height
   virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
 
-  // Call this with the measured distance from the camera down to the ground. It moves the flat ground by the height
-  // that the user has climbed. The rest is drift, which is returned: the caller must lift the scene by it.
-  [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
-  // Returns only the drift: how much higher the camera is above the true ground than expected. It is 0 without terrain.
+  // Compares the terrain with the measured ground, which is metresBelowCamera below the camera. Moves the flat ground
+  // by the height that the user has climbed. Returns the drift of the scene: the caller must lift the scene by it.
+  [[nodiscard]] virtual float ApplyClimbAndFindDrift(float metresBelowCamera) = 0;
+  // Returns the drift without moving anything: the camera's height above the true ground, minus expectedHeightMetres.
+  // Returns 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
   virtual void UpdateSurfaceOffset(float metres) = 0;  // sets how far objects with an absolute height are lowered
   virtual void OnGnssModeChanged(GnssMode mode) = 0;

@@ -13,10 +13,11 @@ class ISceneTags {
 
   // Adds a tag, or replaces the one with the same id. The altitude of tagLocation is measured from the terrain.
   virtual void CreateTag(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) = 0;
-  // If the tag is not in the scene, both functions log an error, and GetTagById() returns null.
+  // Return or remove a tag's marker. If the marker is not in the scene, both functions log an error, and GetTagById()
+  // returns null.
   virtual Ref<TagPreviewController> GetTagById(const Guid& tagId) const = 0;
   virtual void RemoveTagFromScene(const Guid& tagId) = 0;
-  // Also deletes the tag on the server. A message tells the user the outcome.
+  // Removes the tag from the scene and deletes it on the server. A message tells the user the outcome.
   virtual void RemoveTag(const Guid& tagId) = 0;
   // Call this if the outcome of a change is unknown. Reloads the tags round the user now, and twice more within a
   // minute.

@@ -9,6 +9,7 @@
 
 namespace plom {
 
+// Where a grid on the ground is visible: nowhere, only near the camera (both modes with a radius), or everywhere.
 enum class SurfaceGridMode { None, Radius, Visible, RadiusWithoutGlobalTransparency };
 PLOM_DESCRIBE_ENUM(SurfaceGridMode, None, Radius, Visible, RadiusWithoutGlobalTransparency)
 

@@ -1,5 +1,5 @@
-// Position and size of the virtual pit through which the user looks into the ground. Marks on the ground above the pit
-// are cut out, except in portal mode, where the pit is visible through them.
+// Position and size of the virtual pit through which the user looks into the ground. Marks on the ground have a gap
+// above the pit, except in portal mode, where the pit is visible through the marks.
 #pragma once
 
 #include "Component.h"

@@ -40,10 +40,10 @@ void PlacemarkController::LogPlacemarkInfo() const {
 
 void PlacemarkController::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  auto& other = static_cast<PlacemarkController&>(copy);
-  other.PlacemarkViewModel = PlacemarkViewModel;
-  other.Highlighter = Highlighter;
-  other.IsShowAfterUndohighlight = IsShowAfterUndohighlight;
+  auto& controllerCopy = static_cast<PlacemarkController&>(copy);
+  controllerCopy.PlacemarkViewModel = PlacemarkViewModel;
+  controllerCopy.Highlighter = Highlighter;
+  controllerCopy.IsShowAfterUndohighlight = IsShowAfterUndohighlight;
 }
 
 }  // namespace plom

@@ -13,13 +13,13 @@ class PlacemarkController : public Component {
   Event<PlacemarkController&> OnPlacemarkSelectRequested;
   PlacemarkPtr PlacemarkViewModel;
   std::shared_ptr<IHighlighter> Highlighter;
-  bool IsShowAfterUndohighlight = true;
+  bool IsShowAfterUndohighlight = true;  // only for points: whether the object is visible after the highlight ends
 
   void HighlightObject(Colour colour, const std::string& highlightEffectShader);
   void UndoHighlightObject();
   // True if a copy of the object shows the highlight.
   bool HasHighlightedCopy() const { return _highlightedObject && _highlightedObject != &Object(); }
-  // Hide and show the object while it is highlighted. Both functions do nothing if there is no highlighter.
+  // Hide and show a highlighted line. Both functions throw std::logic_error for points, and do nothing for areas.
   void HideHighlightedPlacemark();
   void ShowHighlightedPlacemark();
 

@@ -1,4 +1,5 @@
-// A component of a placemark's container that refers to the placemark's parts.
+// A component of a placemark's container. Stores which objects belong to the placemark, and how its mark on the ground
+// looks by default.
 #pragma once
 
 #include "Component.h"
@@ -18,13 +19,13 @@ class PlacemarkInformationHelper : public Component {
 
   void CopyTo(Component& copy, const CopyMap& map) const override {
     Component::CopyTo(copy, map);
-    auto& other = static_cast<PlacemarkInformationHelper&>(copy);
-    other.PlacemarkObject = map.Find(PlacemarkObject);
-    other.PlacemarkProjectionObject = map.Find(PlacemarkProjectionObject);
-    other.PlacemarkLabelObject = map.Find(PlacemarkLabelObject);
-    other.DefaultProjectionColor = DefaultProjectionColor;
-    other.DefaultTextureForProjection = DefaultTextureForProjection;
-    other.IsUnderground = IsUnderground;
+    auto& helperCopy = static_cast<PlacemarkInformationHelper&>(copy);
+    helperCopy.PlacemarkObject = map.Find(PlacemarkObject);
+    helperCopy.PlacemarkProjectionObject = map.Find(PlacemarkProjectionObject);
+    helperCopy.PlacemarkLabelObject = map.Find(PlacemarkLabelObject);
+    helperCopy.DefaultProjectionColor = DefaultProjectionColor;
+    helperCopy.DefaultTextureForProjection = DefaultTextureForProjection;
+    helperCopy.IsUnderground = IsUnderground;
   }
 };
 

@@ -11,11 +11,11 @@ class PlacemarkObjectController : public Component, public IFocusListener {
  public:
   void OnFirstFrame() override;
 
-  void OnFocusEnter() override { ChangeFocus(true); }
-  void OnFocusExit() override { ChangeFocus(false); }
+  void OnFocusEnter() override { ShowOrHideObject(true); }
+  void OnFocusExit() override { ShowOrHideObject(false); }
 
  private:
-  void ChangeFocus(bool isFocused);
+  void ShowOrHideObject(bool isFocused);
 
   Ref<SceneObject> _placemarkObject;
 };

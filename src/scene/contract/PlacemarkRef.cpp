@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-Ref<SceneObject> Required(Ref<SceneObject> object, const char* name) {
+Ref<SceneObject> RequireNotNull(Ref<SceneObject> object, const char* name) {
   if (!object) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
   return object;
 }
@@ -14,10 +14,10 @@ Ref<SceneObject> Required(Ref<SceneObject> object, const char* name) {
 
 PlacemarkRef::PlacemarkRef(Ref<SceneObject> placemarkContainer, Ref<SceneObject> projection, bool isAbsoluteElevation,
                            Ref<SceneObject> placemarkRoot)
-    : PlacemarkContainer(Required(placemarkContainer, "placemarkContainer")),
+    : PlacemarkContainer(RequireNotNull(placemarkContainer, "placemarkContainer")),
       PlacemarkController(placemarkContainer->GetInChildren<plom::PlacemarkController>(true)),
       PlacemarkViewModel(PlacemarkController->PlacemarkViewModel),
-      PlacemarkProjection(Required(projection, "projection")),
+      PlacemarkProjection(RequireNotNull(projection, "projection")),
       PlacemarkRoot(placemarkRoot),
       IsAbsoluteElevation(isAbsoluteElevation),
       PlacemarkInformationHelper(placemarkContainer->Get<plom::PlacemarkInformationHelper>()) {}

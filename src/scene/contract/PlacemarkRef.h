@@ -23,10 +23,10 @@ class PlacemarkRef {
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
-  Bounds Extent;                 // in the coordinates of PlacemarkRoot, when it was built
-  int PointsWithoutTerrain = 0;  // how many of its points had no terrain, when it was built
-  float EllipsoidHeight = 0;     // of the ellipsoid above the true ground, when it was built
-  PlacemarkPtr OriginalRecord;   // the loader may have changed PlacemarkViewModel
+  Bounds Extent;                     // in the coordinates of PlacemarkRoot, when the placemark was built
+  int PointCountWithoutTerrain = 0;  // when the placemark was built
+  float EllipsoidAboveGround = 0;    // metres above the true ground, when the placemark was built
+  PlacemarkPtr OriginalRecord;       // as it was loaded; the loader may have changed PlacemarkViewModel
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }
   bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }

@@ -12,68 +12,68 @@ class ArPlanesTest : public PlomTest {
  protected:
   ArPlanesTest() {
     Origin->SetPosition({10, 0, 0});
-    BuildArPlanes(*Origin, Session);
+    BuildArPlanes(*Origin, ArSession);
   }
   Guid AddPlane(ArPlaneAlignment alignment, const Vector3& centre = {}) {
-    Session->Found.push_back(
+    ArSession->FoundPlanes.push_back(
         {Guid::New(), alignment, {centre, Quaternion(1, 0, 0, 0)}, {{1, 1}, {1, -1}, {-1, -1}, {-1, 1}}});
-    Session->PlanesChanged.Invoke();
-    return Session->Found.back().Id;
+    ArSession->PlanesChanged.Invoke();
+    return ArSession->FoundPlanes.back().Id;
   }
   std::size_t DrawnMeshCount() const { return Origin->GetAllInChildren<MeshRenderer>().size(); }
 
-  const std::shared_ptr<TestAr> Session = std::make_shared<TestAr>();
+  const std::shared_ptr<TestAr> ArSession = std::make_shared<TestAr>();
   const Ref<SceneObject> Origin = SceneObject::Create("ArSessionOrigin");
-  ArPlaneDetector& Detector() const { return *Origin->Get<ArPlaneDetector>(); }
+  ArPlaneDetector& PlaneDetector() const { return *Origin->Get<ArPlaneDetector>(); }
 };
 
 TEST_F(ArPlanesTest, MeasuresHeightAboveLowestPlane) {
-  EXPECT_TRUE(Session->FindsPlanes);
-  const auto hit = [](ArHitKind kind, float height) {
+  EXPECT_TRUE(ArSession->IsPlaneDetectionEnabled);
+  const auto createHit = [](ArHitKind kind, float height) {
     return ArHit{kind, {}, {{0, height, 0}, Quaternion(1, 0, 0, 0)}, 0};
   };
-  EXPECT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 0);
-  Session->Hits = {hit(ArHitKind::PlaneWithinBoundary, 0.25f), hit(ArHitKind::PlaneWithinBoundary, -0.5f),
-                   hit(ArHitKind::PlaneInfinite, -4)};
+  EXPECT_EQ(PlaneDetector().GetSpatialHeightInPoint({10, 1, 0}), 0);
+  ArSession->RayHits = {createHit(ArHitKind::PlaneWithinBoundary, 0.25f),
+                        createHit(ArHitKind::PlaneWithinBoundary, -0.5f), createHit(ArHitKind::PlaneInfinite, -4)};
   for (int i = 0; i < 3; ++i)
-    EXPECT_FLOAT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // from the floor, not from the table
+    EXPECT_FLOAT_EQ(PlaneDetector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // from the floor, not from the table
   EXPECT_EQ(Rig.LogCount("Autodetected height"), 1);
 
   const std::pair<float, bool> heights[]{{0, false}, {0.05f, false}, {0.051f, true}, {2.499f, true}, {2.5f, false}};
   for (const auto& [height, isAcceptable] : heights)
     EXPECT_EQ(IArPlaneDetector::IsSpatialHeightAcceptable(height), isAcceptable) << height;
-  EXPECT_EQ(FailureOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
+  EXPECT_EQ(ExceptionMessageOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
 }
 
 TEST_F(ArPlanesTest, FindsPlaneNearestToUser) {
   const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
-  EXPECT_FALSE(Detector().GetClosestToUserTrackedPlane());
-  const Guid far = AddPlane(ArPlaneAlignment::HorizontalUp),
-             near = AddPlane(ArPlaneAlignment::HorizontalUp, {-9, 0, 0});
-  EXPECT_EQ(Detector().GetClosestToUserTrackedPlane()->Id, near);
+  EXPECT_FALSE(PlaneDetector().GetClosestToUserTrackedPlane());
+  const Guid distantPlaneId = AddPlane(ArPlaneAlignment::HorizontalUp),
+             nearPlaneId = AddPlane(ArPlaneAlignment::HorizontalUp, {-9, 0, 0});
+  EXPECT_EQ(PlaneDetector().GetClosestToUserTrackedPlane()->Id, nearPlaneId);
   camera->SetPosition({10, 1, 0});
-  EXPECT_EQ(Detector().GetClosestToUserTrackedPlane()->Id, far);
+  EXPECT_EQ(PlaneDetector().GetClosestToUserTrackedPlane()->Id, distantPlaneId);
 }
 
-TEST_F(ArPlanesTest, ShowsVerticalPlanesSeparately) {
+TEST_F(ArPlanesTest, VerticalPlanesCanBeHidden) {
   AddPlane(ArPlaneAlignment::HorizontalUp);
-  const Guid wall = AddPlane(ArPlaneAlignment::Vertical);
-  EXPECT_FALSE(Detector().IsPlanesVisible());
+  const Guid wallId = AddPlane(ArPlaneAlignment::Vertical);
+  EXPECT_FALSE(PlaneDetector().IsPlanesVisible());
   EXPECT_EQ(DrawnMeshCount(), 0u);
-  Detector().VizualizePlanes();
+  PlaneDetector().VizualizePlanes();
   EXPECT_EQ(DrawnMeshCount(), 2u);
-  Detector().DisableVerticalPlanesVisualization();
+  PlaneDetector().DisableVerticalPlanesVisualization();
   AddPlane(ArPlaneAlignment::Vertical);  // planes that are found later are hidden, too
   EXPECT_EQ(DrawnMeshCount(), 1u);
-  Detector().EnableVerticalPlanesVisualization();
+  PlaneDetector().EnableVerticalPlanesVisualization();
   EXPECT_EQ(DrawnMeshCount(), 3u);
-  std::erase_if(Session->Found, [&](const ArPlane& plane) { return plane.Id == wall; });
-  Session->PlanesChanged.Invoke();
+  std::erase_if(ArSession->FoundPlanes, [&](const ArPlane& plane) { return plane.Id == wallId; });
+  ArSession->PlanesChanged.Invoke();
   Rig.RunFrames();
   EXPECT_EQ(DrawnMeshCount(), 2u);
-  Detector().HidePlanes();
+  PlaneDetector().HidePlanes();
   EXPECT_EQ(DrawnMeshCount(), 0u);
 }
 
@@ -81,15 +81,15 @@ TEST_F(ArPlanesTest, ShowsPointCloudOnRequest) {
   const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
-  auto& detector = *Origin->Get<SpatialIntersectionDetector>();
-  Session->Clouds = {{Guid::New(), {{0, 0, 1}, {0, 0, 2}}}};
+  auto& intersectionDetector = *Origin->Get<SpatialIntersectionDetector>();
+  ArSession->FoundPointClouds = {{Guid::New(), {{0, 0, 1}, {0, 0, 2}}}};
   Rig.RunFrames();
   EXPECT_EQ(DrawnMeshCount(), 0u);
-  detector.StartIntersectionVisualization();
+  intersectionDetector.StartIntersectionVisualization();
   Rig.RunFrames();
   ASSERT_EQ(DrawnMeshCount(), 1u);
   EXPECT_EQ(Origin->GetInChildren<MeshRenderer>()->SharedMesh()->Data().Positions.size(), 8u);
-  detector.StopIntersectionVisualization();
+  intersectionDetector.StopIntersectionVisualization();
   EXPECT_EQ(DrawnMeshCount(), 0u);
 }
 

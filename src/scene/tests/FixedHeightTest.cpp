@@ -7,91 +7,92 @@ namespace {
 
 class FixedHeightTest : public SceneTest {
  protected:
-  FixedHeightTest() { Controller = &Scene->Object().Add<FixedHeightController>(); }
+  FixedHeightTest() { HeightController = &Scene->Object().Add<FixedHeightController>(); }
   // Returns the camera's height above the terrain in metres, one frame later.
-  float CameraHeight() {
+  float CameraHeightAfterFrame() {
     Rig.RunFrames();
     return CameraObject->Position().y - Scene->GetLandscape().GetSurfacePoint(CameraObject->Position()).y;
   }
-  Ref<FixedHeightController> Controller;
+  Ref<FixedHeightController> HeightController;
 };
 
-TEST_F(FixedHeightTest, GroundKeepsDistanceOnSlope) {
+TEST_F(FixedHeightTest, GroundFollowsCameraInFixedHeightMode) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
-  Controller->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
-  const float height = CameraHeight();
-  EXPECT_NEAR(height, USER_HEIGHT + 0.3f, 0.01f);
-  for (const Vector3& position : {Vector3(40, 0.3f, 0), Vector3(40, 0.8f, -30), Vector3(-20, 0, 10)}) {
-    CameraObject->SetPosition(position);
-    EXPECT_NEAR(CameraHeight(), height, 1e-3f) << ToJson(position);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
+  const float initialCameraHeight = CameraHeightAfterFrame();
+  EXPECT_NEAR(initialCameraHeight, USER_HEIGHT + 0.3f, 0.01f);
+  for (const Vector3& cameraPosition : {Vector3(40, 0.3f, 0), Vector3(40, 0.8f, -30), Vector3(-20, 0, 10)}) {
+    CameraObject->SetPosition(cameraPosition);
+    EXPECT_NEAR(CameraHeightAfterFrame(), initialCameraHeight, 1e-3f) << ToJson(cameraPosition);
   }
-  EXPECT_NEAR(Location->GetUserHeight(), height, 0.01f);  // the next load uses this height
-  Location->SetUserHeight(height + 0.2f);
-  EXPECT_NEAR(CameraHeight(), height + 0.2f, 1e-3f);
+  EXPECT_NEAR(LocationManager->GetUserHeight(), initialCameraHeight, 0.01f);  // the next load uses this height
+  LocationManager->SetUserHeight(initialCameraHeight + 0.2f);
+  EXPECT_NEAR(CameraHeightAfterFrame(), initialCameraHeight + 0.2f, 1e-3f);
 
-  Controller->SetElevationPole(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
-  EXPECT_NEAR(CameraHeight(), 2, 1e-3f);
-  Controller->SetElevationPole(1.8f);  // has no effect, as the mode is switched off in the same frame
-  Controller->SetFixedHeightState(FixedHeightState::None);
-  EXPECT_NEAR(CameraHeight(), 2, 1e-3f);  // switching off does not move the ground
+  HeightController->SetElevationPole(2);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
+  EXPECT_NEAR(CameraHeightAfterFrame(), 2, 1e-3f);
+  HeightController->SetElevationPole(1.8f);  // has no effect, as the mode is switched off in the same frame
+  HeightController->SetFixedHeightState(FixedHeightState::None);
+  EXPECT_NEAR(CameraHeightAfterFrame(), 2, 1e-3f);  // switching off does not move the ground
   CameraObject->SetPosition({-20, 1, 10});
-  EXPECT_NEAR(CameraHeight(), 3, 1e-3f);  // the ground no longer follows the camera
+  EXPECT_NEAR(CameraHeightAfterFrame(), 3, 1e-3f);  // the ground no longer follows the camera
 }
 
-TEST_F(FixedHeightTest, AppliesOnlyLastStateSetInFrame) {
+TEST_F(FixedHeightTest, AppliesLastModeSetInFrame) {
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
-  Controller->SetElevationPole(2);
-  for (const FixedHeightState state :
+  HeightController->SetElevationPole(2);
+  for (const FixedHeightState mode :
        {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight, FixedHeightState::None})
-    Controller->SetFixedHeightState(state);
-  EXPECT_NEAR(CameraHeight(), USER_HEIGHT + 0.3f, 0.01f);
-  EXPECT_EQ(Location->GetUserHeight(), USER_HEIGHT);
+    HeightController->SetFixedHeightState(mode);
+  EXPECT_NEAR(CameraHeightAfterFrame(), USER_HEIGHT + 0.3f, 0.01f);
+  EXPECT_EQ(LocationManager->GetUserHeight(), USER_HEIGHT);
 }
 
-// While tracking is lost, the camera's height is wrong, so the user's height must not be measured with it.
-TEST_F(FixedHeightTest, MeasuresHeightOnlyWhileTrackingWorks) {
-  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+// While tracking is lost, the camera's height is wrong, and must not be used to measure the user's height.
+TEST_F(FixedHeightTest, MeasuresUserHeightOnlyIfTrackingWorks) {
+  auto& arSession = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
-  ar.TrackingState = ArTrackingState::Limited;
+  arSession.TrackingState = ArTrackingState::Limited;
   CameraObject->SetPosition({0, -0.4f, 0});
   Rig.RunFrames(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedUserHeight);
   Rig.RunFrames(2);
   CameraObject->SetPosition(Vector3(0));
-  ar.TrackingState = ArTrackingState::SessionTracking;
+  arSession.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
-  EXPECT_NEAR(CameraHeight(), USER_HEIGHT, 0.01f);
+  EXPECT_NEAR(CameraHeightAfterFrame(), USER_HEIGHT, 0.01f);
 }
 
-// The user stands the pole on an open cable, lifts it a little, and then puts it beside the trench.
+// The user stands the pole on a cable in an open trench, lifts the pole a little, and then puts it beside the trench.
 TEST_F(FixedHeightTest, DetectsPoleInTrench) {
   ASSERT_TRUE(Load());
-  float phoneHeight = 2;  // metres above the ground
-  Controller->MeasureHeight = [&] { return phoneHeight; };
-  Controller->SetElevationPole(2);
-  Controller->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
-  for (const auto& [measured, expected] : {std::pair(1.8f, 2.0f), {1.55f, 1.55f}, {1.8f, 1.8f}, {1.9f, 2.0f}}) {
-    phoneHeight = measured;
+  float measuredPhoneHeight = 2;  // metres above the ground
+  HeightController->MeasurePhoneHeight = [&] { return measuredPhoneHeight; };
+  HeightController->SetElevationPole(2);
+  HeightController->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
+  for (const auto& [newPhoneHeight, expectedCameraHeight] :
+       {std::pair(1.8f, 2.0f), {1.55f, 1.55f}, {1.8f, 1.8f}, {1.9f, 2.0f}}) {
+    measuredPhoneHeight = newPhoneHeight;
     Rig.Wait(1.1);
-    EXPECT_NEAR(CameraHeight(), expected, 1e-3f) << measured;
+    EXPECT_NEAR(CameraHeightAfterFrame(), expectedCameraHeight, 1e-3f) << newPhoneHeight;
   }
 }
 
 TEST_F(FixedHeightTest, FixedHeightCanBeEnabledBeforeLoad) {
-  for (const FixedHeightState state : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
-    Controller->SetFixedHeightState(state);
+  for (const FixedHeightState mode : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
+    HeightController->SetFixedHeightState(mode);
   Rig.RunFrames(3);
   EXPECT_EQ(Scene->GetLandscapeRelatedRootContainer().Position().y, 0);
   ASSERT_TRUE(Load());
-  EXPECT_NEAR(CameraHeight(), USER_HEIGHT, 1e-3f);
+  EXPECT_NEAR(CameraHeightAfterFrame(), USER_HEIGHT, 1e-3f);
 }
 
-TEST_F(FixedHeightTest, SceneFollowsCameraHorizontally) {
+TEST_F(FixedHeightTest, FixedLocationMovesSceneWithCamera) {
   auto& locationControl = Scene->Object().Add<FixedLocationControl>();
   locationControl.SetFixedLocationState(true);
   CameraObject->SetEuler({20, 70, 0});

@@ -20,11 +20,11 @@ class FocusTest : public SceneTest {
   }
   // Moves the camera to 1 m south of the object, at this depth in metres below the ground. With depth 0, the camera
   // looks down from above.
-  void LookAt(const SceneObject& object, float depth) {
+  void LookAt(const SceneObject& object, float cameraDepth) {
     Vector3 position = GetObjectBounds(object).Centre();
-    position.y = Scene->GetLandscape().GetSurfacePoint(position).y - depth;
-    CameraObject->SetPosition(depth > 0 ? position - FORWARD : position + UP);
-    CameraObject->SetEuler({depth > 0 ? 0 : 90, 0, 0});
+    position.y = Scene->GetLandscape().GetSurfacePoint(position).y - cameraDepth;
+    CameraObject->SetPosition(cameraDepth > 0 ? position - FORWARD : position + UP);
+    CameraObject->SetEuler({cameraDepth > 0 ? 0 : 90, 0, 0});
   }
   void LookAway() {
     CameraObject->SetPosition({0, 50, 0});
@@ -32,36 +32,37 @@ class FocusTest : public SceneTest {
   }
   bool IsDepthBarVisible() const { return FindComponent<MobileDepthIndicatorController>() != nullptr; }
   bool IsOutlineVisible() const { return FindComponent<OutlineRenderer>() != nullptr; }
-  std::size_t ColumnCount() const {
-    const SceneObject* columns = FindObject("ColumnContainer");
-    return columns ? columns->ChildCount() : 0;
+  std::size_t DepthColumnCount() const {
+    const SceneObject* columnContainer = FindObject("ColumnContainer");
+    return columnContainer ? columnContainer->ChildCount() : 0;
   }
-  // Adds a pipe with a diameter of 1.2 m, whose top is 1.2 m below the ground. It is this many metres north of the
-  // site. Its end may rise to another height.
-  PlacemarkRefPtr AddDrain(double north, double endHeight = -1.8) {
+  // Adds a drain with a diameter of 1.2 m this many metres north of the site. Its top is 1.2 m below the ground. If
+  // endHeight is higher than the drain, the drain ends with a vertical part up to this height.
+  PlacemarkRefPtr AddDrain(double metresNorth, double endHeight = -1.8) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
-    const auto line = std::make_shared<LineGeometry>();
-    const auto pipe = std::make_shared<PipeLineDataViewModel>();
-    for (const double east : {0, 8})
-      line->Points.emplace_back(Site.Latitude + north * METRE, Site.Longitude + east * METRE, -1.8);
-    if (endHeight > -1.8) line->Points.emplace_back(line->Points.back()).Altitude = endHeight;
-    pipe->ObjectType = ObjectType::Line;
-    pipe->Diameter = 1.2;
+    const auto lineGeometry = std::make_shared<LineGeometry>();
+    const auto pipeData = std::make_shared<PipeLineDataViewModel>();
+    for (const double metresEast : {0, 8})
+      lineGeometry->Points.emplace_back(Site.Latitude + metresNorth * DEGREES_PER_METRE,
+                                        Site.Longitude + metresEast * DEGREES_PER_METRE, -1.8);
+    if (endHeight > -1.8) lineGeometry->Points.emplace_back(lineGeometry->Points.back()).Altitude = endHeight;
+    pipeData->ObjectType = ObjectType::Line;
+    pipeData->Diameter = 1.2;
     record->Id = "drain";
-    record->Geometry = line;
-    record->ObjectTypeData = pipe;
+    record->Geometry = lineGeometry;
+    record->ObjectTypeData = pipeData;
     const PlacemarkRefPtr drain = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(3);
     return drain;
   }
-  // Returns the heights that the columns along the pipe show.
-  std::set<std::string> ColumnTexts() const {
+  // Returns the texts of the columns that show the depth along a pipe.
+  std::set<std::string> DepthColumnTexts() const {
     std::set<std::string> texts;
     for (const SceneObject* column : FindObject("ColumnContainer")->Children())
       texts.insert(column->FindChild("Information")->Get<TextRenderer>()->Text());
     return texts;
   }
-  static constexpr double METRE = 1 / 111'000.0;  // degrees of latitude
+  static constexpr double DEGREES_PER_METRE = 1 / 111'000.0;  // degrees of latitude
 };
 
 TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
@@ -74,7 +75,7 @@ TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
             {"Manhole 5", 1.3f, 2.6f, false},
             {"Cable trench 2", 0.65f, 0.55f, false},
             {"Settling tank 1", 0, -0.4f, false}};
-  for (const auto& [title, cameraDepth, depth, hasColumns] : cases) {
+  for (const auto& [title, cameraDepth, expectedDepth, hasColumns] : cases) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
     ASSERT_TRUE(placemark);
@@ -82,53 +83,55 @@ TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
     Rig.RunFrames();
     ASSERT_TRUE(IsDepthBarVisible());
     EXPECT_TRUE(IsOutlineVisible());
-    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.03);
+    EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -expectedDepth, 0.03);
     Wait(0.4);
-    EXPECT_EQ(ColumnCount(), 0u);
+    EXPECT_EQ(DepthColumnCount(), 0u);
     Wait(0.2);
-    EXPECT_EQ(ColumnCount() > 0, hasColumns);
+    EXPECT_EQ(DepthColumnCount() > 0, hasColumns);
     LookAway();
     Rig.RunFrames();
     EXPECT_FALSE(IsDepthBarVisible() || IsOutlineVisible());
     Wait(0.6);
-    EXPECT_EQ(ColumnCount(), 0u);
+    EXPECT_EQ(DepthColumnCount(), 0u);
   }
 }
 
 TEST_F(FocusTest, OutlineWidthIsEqualOnAllPhones) {
   LookAt(Find("Water main")->Placemark(), 1.2f);
-  for (const float pixels : {10.0f, 20.0f}) {  // pixels per millimetre
-    Phone.Screen->PixelsPerInch = pixels * 25.4f;
+  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
+    Phone.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     Wait(0.6);
     ASSERT_TRUE(IsOutlineVisible());
-    EXPECT_FLOAT_EQ(FindComponent<OutlineRenderer>()->SharedMaterial()->GetFloat("_OutlineWidth"), pixels / 2);
+    EXPECT_FLOAT_EQ(FindComponent<OutlineRenderer>()->SharedMaterial()->GetFloat("_OutlineWidth"),
+                    pixelsPerMillimetre / 2);
   }
 }
 
 TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
   const PlacemarkRefPtr drain = AddDrain(12);
-  const std::pair<const SceneObject*, float> positions[]{{&drain->Placemark(), 1.3f},
-                                                         {&drain->Placemark(), 1.8f},
-                                                         {&drain->Placemark(), 2.3f},
-                                                         {drain->PlacemarkProjection.Get(), 0}};
-  for (const auto& [part, cameraDepth] : positions) {
+  const std::pair<const SceneObject*, float> cameraViews[]{{&drain->Placemark(), 1.3f},
+                                                           {&drain->Placemark(), 1.8f},
+                                                           {&drain->Placemark(), 2.3f},
+                                                           {drain->PlacemarkProjection.Get(), 0}};
+  for (const auto& [targetObject, cameraDepth] : cameraViews) {
     SCOPED_TRACE(cameraDepth);
-    LookAt(*part, cameraDepth);
+    LookAt(*targetObject, cameraDepth);
     Wait(0.6);
-    EXPECT_NEAR(*part->Get<IIndicatorController>()->GetDepth(), -1.2, 0.01);
-    EXPECT_EQ(ColumnTexts(), std::set<std::string>{" -1.2m"});
+    EXPECT_NEAR(*targetObject->Get<IIndicatorController>()->GetDepth(), -1.2, 0.01);
+    EXPECT_EQ(DepthColumnTexts(), std::set<std::string>{" -1.2m"});
   }
   // The text is drawn after the marks on the ground, which would cover it otherwise.
-  const auto* text = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
-  EXPECT_GT(text->SharedMaterial()->RenderQueue(),
+  const auto* columnText = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
+  EXPECT_GT(columnText->SharedMaterial()->RenderQueue(),
             drain->PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().RenderQueue());
 }
 
-TEST_F(FocusTest, FindsTopOfNearbyRiser) {
+// Seen from above, all points within the drain's radius of 0.6 m count as equally near. The highest of them is found.
+TEST_F(FocusTest, FindsTopOfVerticalPipe) {
   const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
-  const Vector3 end = pipe->Object().ToWorld(pipe->Vertices().back());
-  EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.5f, true).y, end.y + 0.6f, 0.01);
-  EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.7f, true).y, end.y + 0.6f - 1, 0.01);
+  const Vector3 pipeEnd = pipe->Object().ToWorld(pipe->Vertices().back());
+  EXPECT_NEAR(pipe->FindLineTopNear(pipeEnd - RIGHT * 0.5f, true).y, pipeEnd.y + 0.6f, 0.01);
+  EXPECT_NEAR(pipe->FindLineTopNear(pipeEnd - RIGHT * 0.7f, true).y, pipeEnd.y + 0.6f - 1, 0.01);
 }
 
 // A hidden pipe is moved to its height on the hill only when the user aims at its mark.
@@ -140,7 +143,7 @@ TEST_F(FocusTest, HiddenPipeOnHillShowsCorrectDepth) {
   LookAt(*drain->PlacemarkProjection, 0);
   Wait(0.7);
   ASSERT_TRUE(drain->Placemark().IsActive());
-  for (const std::string& text : ColumnTexts()) EXPECT_TRUE(text.starts_with(" -1.2")) << text;
+  for (const std::string& text : DepthColumnTexts()) EXPECT_TRUE(text.starts_with(" -1.2")) << text;
 }
 
 TEST_F(FocusTest, ShowsNoDepthWithoutRecordedHeight) {
@@ -151,24 +154,24 @@ TEST_F(FocusTest, ShowsNoDepthWithoutRecordedHeight) {
     LookAt(placemark->Placemark(), cameraDepth);
     Wait(0.6);
     ASSERT_TRUE(SingletonOf<ICursorState>().HitObject());
-    for (const SceneObject* part : {&placemark->Placemark(), placemark->PlacemarkProjection.Get()})
-      EXPECT_FALSE(part->Get<IIndicatorController>()->GetDepth());
+    for (const SceneObject* objectPart : {&placemark->Placemark(), placemark->PlacemarkProjection.Get()})
+      EXPECT_FALSE(objectPart->Get<IIndicatorController>()->GetDepth());
     EXPECT_FALSE(IsDepthBarVisible());
-    EXPECT_EQ(ColumnCount(), 0u);
+    EXPECT_EQ(DepthColumnCount(), 0u);
   }
 }
 
 // The record has the height of the manhole's cover, but not the depth of its shaft.
-TEST_F(FocusTest, ManholeWithoutSizeHasCoverHeight) {
+TEST_F(FocusTest, ManholeWithoutDepthShowsCoverHeight) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Inspection shaft 3")->PlacemarkViewModel);
-  const auto cover = std::make_shared<PointGeometry>(dynamic_cast<const PointGeometry&>(*record->Geometry));
-  const auto shape = std::make_shared<ObjectPointDataViewModel>(
+  const auto coverPoint = std::make_shared<PointGeometry>(dynamic_cast<const PointGeometry&>(*record->Geometry));
+  const auto pointData = std::make_shared<ObjectPointDataViewModel>(
       dynamic_cast<const ObjectPointDataViewModel&>(*record->ObjectTypeData));
-  cover->Altitude = 0.03;
-  shape->BoundingBoxHeight.reset();
+  coverPoint->Altitude = 0.03;
+  pointData->BoundingBoxHeight.reset();
   record->Id = "cover";
-  record->Geometry = cover;
-  record->ObjectTypeData = shape;
+  record->Geometry = coverPoint;
+  record->ObjectTypeData = pointData;
   const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
   Rig.RunFrames(3);
   LookAt(manhole->Placemark(), 0.5f);
@@ -176,58 +179,59 @@ TEST_F(FocusTest, ManholeWithoutSizeHasCoverHeight) {
   EXPECT_NEAR(manhole->Placemark().Get<IIndicatorController>()->GetDepth().value_or(0), 0.03, 0.02);
 }
 
-TEST_F(FocusTest, TapSelectsObjectOrItsMark) {
+TEST_F(FocusTest, TapSelectsPipeUnderCursor) {
   auto& selector = SingletonOf<PlacemarkSelector>();
-  const PlacemarkRefPtr main = Find("Water main");
-  const std::pair<const SceneObject*, float> positions[]{{&main->Placemark(), 1.2f},
-                                                         {main->PlacemarkProjection.Get(), 0}};
-  const Vector2 centre = ScreenSize() / 2.0f;
-  std::string events;
-  const SceneObject& pipe = main->Placemark();
+  const PlacemarkRefPtr waterMain = Find("Water main");
+  const std::pair<const SceneObject*, float> cameraViews[]{{&waterMain->Placemark(), 1.2f},
+                                                           {waterMain->PlacemarkProjection.Get(), 0}};
+  const Vector2 screenCentre = ScreenSize() / 2.0f;
+  std::string pipeEvents;
+  const SceneObject& pipe = waterMain->Placemark();
   const std::array subscriptions{
-      pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { events += "tapped "; }),
-      pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { events += "focused "; }),
-      pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { events += "unfocused "; })};
-  for (const auto& [part, depth] : positions) {
-    LookAt(*part, depth);
-    Rig.Press(centre);
+      pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { pipeEvents += "tapped "; }),
+      pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { pipeEvents += "focused "; }),
+      pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { pipeEvents += "unfocused "; })};
+  for (const auto& [targetObject, cameraDepth] : cameraViews) {
+    LookAt(*targetObject, cameraDepth);
+    Rig.Press(screenCentre);
     LookAway();  // during the tap, the phone turns away from the object
-    Rig.Lift(centre);
-    EXPECT_EQ(selector.GetCurrentPlacemark(), main);
+    Rig.Release(screenCentre);
+    EXPECT_EQ(selector.GetCurrentPlacemark(), waterMain);
     selector.DeselectPlacemark();
   }
-  Rig.Tap(centre);
+  Rig.Tap(screenCentre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
-  // Both taps reach the pipe. Seen from above, its mark is narrow: the pointer passes beside it and hits the pipe.
-  EXPECT_EQ(events, "focused tapped unfocused focused tapped unfocused ");
+  // Both taps reach the pipe: in the view from above, the cursor misses the narrow mark on the ground and hits the pipe
+  // below.
+  EXPECT_EQ(pipeEvents, "focused tapped unfocused focused tapped unfocused ");
 }
 
 TEST_F(FocusTest, TapSelectsPipeBelowTransparentArea) {
-  const auto opacity = [&](std::string_view title) {
+  const auto opacityOf = [&](std::string_view title) {
     return Find(title)->Placemark().Get<MeshRenderer>()->SharedMaterial()->MainColour().A;
   };
-  EXPECT_EQ(opacity("Protection zone"), 0.5f);
-  EXPECT_EQ(opacity("Settling tank 1"), 1);
+  EXPECT_EQ(opacityOf("Protection zone"), 0.5f);
+  EXPECT_EQ(opacityOf("Settling tank 1"), 1);
   LookAt(Find("Protection zone")->Placemark(), 0);
   Rig.Tap(ScreenSize() / 2.0f);
   EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), Find("Gas main"));
 }
 
 TEST_F(FocusTest, DisplayOptionsApplyAtOnceToFocusedObject) {
-  const PlacemarkRefPtr main = Find("Water main");
-  LookAt(main->Placemark(), 1.2f);
+  const PlacemarkRefPtr waterMain = Find("Water main");
+  LookAt(waterMain->Placemark(), 1.2f);
   Rig.RunFrames();
-  for (const bool isOn : {false, true}) {
-    Scene->ChangeOutlinesVisiblity(isOn);
-    EXPECT_EQ(IsOutlineVisible(), isOn);
+  for (const bool areOutlinesOn : {false, true}) {
+    Scene->ChangeOutlinesVisiblity(areOutlinesOn);
+    EXPECT_EQ(IsOutlineVisible(), areOutlinesOn);
   }
-  main->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
+  waterMain->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
   Wait(1.2);
-  for (const bool isOn : {true, false}) {
-    Scene->ChangeProjectionAutosize(isOn);
+  for (const bool isAutosizeOn : {true, false}) {
+    Scene->ChangeProjectionAutosize(isAutosizeOn);
     Wait(0.3);
-    const SceneObject* width = main->PlacemarkProjection->FindChild("RealsizeProjection");
-    EXPECT_EQ(width && width->IsActive(), isOn);
+    const SceneObject* realSizeMark = waterMain->PlacemarkProjection->FindChild("RealsizeProjection");
+    EXPECT_EQ(realSizeMark && realSizeMark->IsActive(), isAutosizeOn);
   }
 }
 
@@ -238,19 +242,19 @@ TEST_F(FocusTest, HidesIndicatorsWhenFocusedObjectDisappears) {
        [&](const PlacemarkRefPtr& placemark) { SingletonOf<PlacemarkSelector>().SelectPlacemark(placemark); }},
       {"destroyed", [&](const PlacemarkRefPtr& placemark) { Placemarks->DeletePlacemark(*placemark); }}};
   for (const char* title : {"Water main", "Manhole 5", "Settling tank 1"})
-    for (const auto& [name, change] : cases) {
-      SCOPED_TRACE(std::string(title) + " " + name);
+    for (const auto& [caseName, changePlacemark] : cases) {
+      SCOPED_TRACE(std::string(title) + " " + caseName);
       const PlacemarkRefPtr placemark = Find(title);
       ASSERT_TRUE(placemark);
       LookAt(placemark->Placemark(), title == std::string("Settling tank 1") ? 0 : 1.2f);
       Wait(1);
       ASSERT_TRUE(IsDepthBarVisible());
-      change(placemark);
+      changePlacemark(placemark);
       Wait(15);  // a new mode is applied to a few placemarks in each frame
       LookAway();
       Wait(1);
       EXPECT_FALSE(IsDepthBarVisible() || IsOutlineVisible());
-      EXPECT_EQ(ColumnCount(), 0u);
+      EXPECT_EQ(DepthColumnCount(), 0u);
       SingletonOf<PlacemarkSelector>().DeselectPlacemark();
       Scene->ChangeProjectionMode(SceneMode::SmartProjections);
       Wait(15);
@@ -263,60 +267,62 @@ TEST_F(FocusTest, HidesIndicatorsWhenFocusedObjectDisappears) {
 TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
-  const PlacemarkRefPtr main = Find("Water main");
-  const auto& line = main->Placemark().Get<VertexRenderer>()->Vertices();
-  const Vector3 position = main->Placemark().ToWorld(line[line.size() / 2]);
-  const std::size_t colliders = main->Placemark().GetAll<Collider>().size();
+  const PlacemarkRefPtr waterMain = Find("Water main");
+  const auto& vertices = waterMain->Placemark().Get<VertexRenderer>()->Vertices();
+  const Vector3 position = waterMain->Placemark().ToWorld(vertices[vertices.size() / 2]);
+  const std::size_t colliderCount = waterMain->Placemark().GetAll<Collider>().size();
   CameraObject->SetPosition(Scene->GetLandscape().GetSurfacePoint(position) + UP);
   CameraObject->SetEuler({90, 0, 0});
   Wait(0.4);
-  EXPECT_FALSE(main->Placemark().IsActiveSelf());
+  EXPECT_FALSE(waterMain->Placemark().IsActiveSelf());
   Wait(0.2);
-  EXPECT_TRUE(main->Placemark().IsActiveSelf());
-  EXPECT_EQ(main->Placemark().GetAll<Collider>().size(), colliders);
-  Scene->DisableScene();  // hides the scene, as recordings do
+  EXPECT_TRUE(waterMain->Placemark().IsActiveSelf());
+  EXPECT_EQ(waterMain->Placemark().GetAll<Collider>().size(), colliderCount);
+  Scene->DisableScene();  // hides the scene, as the screen for videos and scans does
   Wait(1);
   LookAway();
   Scene->EnableScene();
   Wait(1);
-  EXPECT_FALSE(main->Placemark().IsActiveSelf());
+  EXPECT_FALSE(waterMain->Placemark().IsActiveSelf());
 }
 
-// Columns along a pipe show its depth. This pipe has a bend, so a third column would be only 1.6 m from the second one.
-TEST_F(FocusTest, ColumnsKeepDistanceRoundBend) {
+// Columns along a pipe show its depth. This pipe has a bend, so a third column would be only 1.6 m from the second one,
+// and is left out.
+TEST_F(FocusTest, OmitsDepthColumnNearAnotherColumn) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
-  const auto line = std::make_shared<LineGeometry>();
-  for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
-    line->Points.emplace_back(Site.Latitude + north * METRE,
-                              Site.Longitude + east * METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);
+  const auto lineGeometry = std::make_shared<LineGeometry>();
+  for (const auto& [metresNorth, metresEast] : {std::pair(0, 0), {3, 0}, {3, 3}})
+    lineGeometry->Points.emplace_back(
+        Site.Latitude + metresNorth * DEGREES_PER_METRE,
+        Site.Longitude + metresEast * DEGREES_PER_METRE / std::cos(Site.Latitude * 3.14159 / 180), 0);
   record->Id = "bent";
-  record->Geometry = line;
-  auto& tooltip = *Placemarks->AddPlacemark(record, Site)->PlacemarkContainer->Get<TubeTooltipController>();
-  tooltip.ShowTooltip();
-  EXPECT_EQ(ColumnCount(), 2u);
+  record->Geometry = lineGeometry;
+  auto& depthColumns = *Placemarks->AddPlacemark(record, Site)->PlacemarkContainer->Get<TubeTooltipController>();
+  depthColumns.ShowTooltip();
+  EXPECT_EQ(DepthColumnCount(), 2u);
 }
 
 // The highlight is a copy in the same position. If the original stayed visible, both would flicker.
 TEST_F(FocusTest, HighlightedObjectHidesItsOriginal) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
-  const PlacemarkRefPtr hydrant = Find("Manhole 5");
-  SingletonOf<PlacemarkSelector>().SelectPlacemark(hydrant);
-  hydrant->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
+  const PlacemarkRefPtr manhole = Find("Manhole 5");
+  SingletonOf<PlacemarkSelector>().SelectPlacemark(manhole);
+  manhole->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
   Wait(1);
-  EXPECT_FALSE(hydrant->Placemark().IsActive());
-  EXPECT_TRUE(hydrant->HighlightedPlacemarkController()->Object().IsActive());
+  EXPECT_FALSE(manhole->Placemark().IsActive());
+  EXPECT_TRUE(manhole->HighlightedPlacemarkController()->Object().IsActive());
   SingletonOf<PlacemarkSelector>().DeselectPlacemark();
   LookAway();
   Wait(1);
-  EXPECT_FALSE(hydrant->Placemark().IsActive());
+  EXPECT_FALSE(manhole->Placemark().IsActive());
 }
 
 TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
   using enum SceneMode;
   const struct {
     SceneMode Mode;
-    const char *Underground, *AboveGround;  // visible parts of placemarks below and above the ground
+    const char *UndergroundParts, *AboveGroundParts;  // the parts that are visible: "object", "mark" or both
   } cases[]{{Infrastructure, "object", "object"},
             {Projections, "mark", "object mark"},
             {Visible, "object mark", "object mark"},
@@ -328,43 +334,48 @@ TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
     if (placemark->PlacemarkProjection->IsActive()) text += text.empty() ? "mark" : " mark";
     return text;
   };
-  for (const auto& [mode, underground, aboveGround] : cases) {
+  for (const auto& [mode, undergroundParts, aboveGroundParts] : cases) {
     SCOPED_TRACE(ToText(mode));
     Scene->ChangeProjectionMode(mode);
     Wait(15);
-    for (const char* title : {"Water main", "Lateral 9", "Cable trench 1"}) EXPECT_EQ(visibleParts(title), underground);
-    for (const char* title : {"Hydrant 4", "Settling tank 1"}) EXPECT_EQ(visibleParts(title), aboveGround);
-    const auto& main = *Find("Water main");
+    for (const char* title : {"Water main", "Lateral 9", "Cable trench 1"})
+      EXPECT_EQ(visibleParts(title), undergroundParts);
+    for (const char* title : {"Hydrant 4", "Settling tank 1"}) EXPECT_EQ(visibleParts(title), aboveGroundParts);
+    const auto& waterMain = *Find("Water main");
     const bool hasMainColour = mode == Projections || mode == ProjectionsOnly;
-    main.PlacemarkProjection->Get<ProjectionRenderer>()->Rebuild();
+    waterMain.PlacemarkProjection->Get<ProjectionRenderer>()->Rebuild();
     Rig.RunFrames(2);
-    EXPECT_EQ(main.PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().MainColour(),
-              ParseColour(hasMainColour ? main.PlacemarkViewModel->MainColor : main.PlacemarkViewModel->SecondColor));
+    EXPECT_EQ(waterMain.PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().MainColour(),
+              ParseColour(hasMainColour ? waterMain.PlacemarkViewModel->MainColor
+                                        : waterMain.PlacemarkViewModel->SecondColor));
   }
 }
 
-// Opens a pit above the water main, and checks where the main's mark is cut out. Positions are in metres east of one of
-// its vertices.
+// Opens a pit above the water main, and checks where the main's mark is cut out. Positions are in metres east of the
+// main's third vertex.
 class PitTest : public FocusTest {
  protected:
-  void OpenPit(float east) {
-    const Vector3 position = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east), 1, 2};
+  void OpenPit(float metresEast) {
+    const Vector3 position =
+        WaterMain->Placemark().ToWorld(WaterMain->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(position + RIGHT * metresEast), 1, 2};
   }
-  bool IsMarkCut(float east) const {
-    const Vector3 position = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east);
+  bool IsMarkCut(float metresEast) const {
+    const Vector3 position =
+        WaterMain->Placemark().ToWorld(WaterMain->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(position + RIGHT * metresEast);
     RayHit hit;
-    return !CastRay(*Main->PlacemarkProjection->Get<Collider>(), {ground + UP, -UP}, 3, hit);
+    return !CastRay(*WaterMain->PlacemarkProjection->Get<Collider>(), {groundPoint + UP, -UP}, 3, hit);
   }
-  const PlacemarkRefPtr Main = Find("Water main");
+  const PlacemarkRefPtr WaterMain = Find("Water main");
   ScenePit* const Pit = &SingletonOf<ScenePit>();
 };
 
-TEST_F(PitTest, MarkIsAlwaysCutAtPit) {
-  auto& band = *Main->PlacemarkProjection->Get<ProjectionRenderer>();
+// The mark has a gap above the pit after each of these changes, but not in portal mode.
+TEST_F(PitTest, MarkIsCutAtPit) {
+  auto& markRenderer = *WaterMain->PlacemarkProjection->Get<ProjectionRenderer>();
   const std::pair<const char*, std::function<void()>> cases[]{{"pit was opened", [] {}},
-                                                              {"mark was built again", [&] { band.Rebuild(); }},
+                                                              {"mark was built again", [&] { markRenderer.Rebuild(); }},
                                                               {"height was corrected",
                                                                [&] {
                                                                  Scene->LiftSceneRoot(3);
@@ -372,13 +383,14 @@ TEST_F(PitTest, MarkIsAlwaysCutAtPit) {
                                                                }},
                                                               {"pit was moved", [&] { OpenPit(1.2f); }}};
   OpenPit(1);
-  for (const auto& [name, change] : cases) {
-    SCOPED_TRACE(name);
-    change();
+  for (const auto& [caseName, applyChange] : cases) {
+    SCOPED_TRACE(caseName);
+    applyChange();
     Rig.RunFrames(3);
     EXPECT_TRUE(IsMarkCut(1));
     EXPECT_FALSE(IsMarkCut(2.2f));
-    EXPECT_NEAR(band.Object().Get<MeshRenderer>()->WorldBounds().Minimum.y, Pit->Configuration.Position.y - 2, 0.05f);
+    EXPECT_NEAR(markRenderer.Object().Get<MeshRenderer>()->WorldBounds().Minimum.y, Pit->Configuration.Position.y - 2,
+                0.05f);
   }
   Scene->SetRenderMode(RenderMode::PortalMode, true);
   Rig.RunFrames(3);
@@ -393,48 +405,49 @@ TEST_F(PitTest, MarkIsAlwaysCutAtPit) {
 
 // A mark with thousands of vertices is built on another thread.
 TEST_F(PitTest, PitAlsoCutsMarksBeingBuilt) {
-  const auto line = std::make_shared<LineGeometry>();
+  const auto lineGeometry = std::make_shared<LineGeometry>();
   for (int i = 0; i < 3000; ++i)
-    line->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
+    lineGeometry->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
   record->Id = "17";
   record->GeometryType = GeometryType::Line;
-  record->Geometry = line;
+  record->Geometry = lineGeometry;
   const PlacemarkRefPtr placemark = Placemarks->AddPlacemark(record, Site);
-  const auto& band = *placemark->PlacemarkProjection->Get<ProjectionRenderer>();
+  const auto& markRenderer = *placemark->PlacemarkProjection->Get<ProjectionRenderer>();
   Rig.RunFrames();
-  EXPECT_FALSE(band.IsBuilt());
-  const Vector3 ground = Scene->GetLandscape().GetSurfacePoint({10, 0, 0.5f});
-  Pit->Configuration = {ground, 1, 2};
+  EXPECT_FALSE(markRenderer.IsBuilt());
+  const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint({10, 0, 0.5f});
+  Pit->Configuration = {groundPoint, 1, 2};
   Rig.RunFrames();
-  ASSERT_TRUE(Rig.RunUntil([&] { return band.IsBuilt(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return markRenderer.IsBuilt(); }));
   const auto isMarkCutAt = [&](const Vector3& position) {
     RayHit hit;
-    return !CastRay(*band.Object().Get<Collider>(), {position + UP, -UP}, 2, hit);
+    return !CastRay(*markRenderer.Object().Get<Collider>(), {position + UP, -UP}, 2, hit);
   };
-  EXPECT_TRUE(Rig.RunUntil([&] { return isMarkCutAt(ground); }));
-  EXPECT_FALSE(isMarkCutAt(ground + RIGHT * 3.0f));
+  EXPECT_TRUE(Rig.RunUntil([&] { return isMarkCutAt(groundPoint); }));
+  EXPECT_FALSE(isMarkCutAt(groundPoint + RIGHT * 3.0f));
 }
 
-TEST_F(PitTest, PipeSelectedInPitGetsShaderBack) {
+TEST_F(PitTest, DeselectedPipeUsesCurrentRenderMode) {
   auto& selector = SingletonOf<PlacemarkSelector>();
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
-  selector.SelectPlacemark(Main);
+  selector.SelectPlacemark(WaterMain);
   Scene->SetRenderMode(RenderMode::TransparentMode, true);
   selector.DeselectPlacemark();
-  EXPECT_EQ(Main->Placemark().Get<MeshRenderer>()->SharedMaterial()->Shader(), ShaderOf(RenderMode::TransparentMode));
+  EXPECT_EQ(WaterMain->Placemark().Get<MeshRenderer>()->SharedMaterial()->Shader(),
+            ShaderOf(RenderMode::TransparentMode));
 }
 
 TEST_F(PitTest, ClosingPitRestoresShadingOfAreas) {
   using enum SurfaceShadingType;
-  const auto& renderer = *Find("Settling tank 1")->Placemark().Get<MeshRenderer>();
+  const auto& tankRenderer = *Find("Settling tank 1")->Placemark().Get<MeshRenderer>();
   for (const SurfaceShadingType shading : {EdgeOutlines, Wireframe, Grid, Plain}) {
     Scene->ChangeSurfaceShadingType(shading);
-    const std::string before = renderer.SharedMaterial()->Shader();
+    const std::string shaderBefore = tankRenderer.SharedMaterial()->Shader();
     Scene->SetRenderMode(RenderMode::PitViewClippingMode, false);
-    EXPECT_EQ(renderer.SharedMaterial()->Shader(), ShaderOf(RenderMode::PitViewClippingMode));
+    EXPECT_EQ(tankRenderer.SharedMaterial()->Shader(), ShaderOf(RenderMode::PitViewClippingMode));
     Scene->SetRenderMode(RenderMode::TransparentMode, false);
-    EXPECT_EQ(renderer.SharedMaterial()->Shader(), before) << ToText(shading);
+    EXPECT_EQ(tankRenderer.SharedMaterial()->Shader(), shaderBefore) << ToText(shading);
   }
 }
 
@@ -461,22 +474,23 @@ TEST_F(FocusTest, GlowHasColourOfMark) {
   }
 }
 
-// While the user aims at a pipe, its mark is visible in all modes. After that, the present mode decides.
+// While the user aims at a pipe, its mark is visible in all modes. After that, the current mode decides if the mark is
+// visible.
 TEST_F(FocusTest, SceneModeAppliesAgainAfterFocus) {
-  const auto& main = *Find("Water main");
+  const auto& waterMain = *Find("Water main");
   for (const SceneMode mode : {SceneMode::Infrastructure, SceneMode::Projections}) {
     SCOPED_TRACE(ToText(mode));
     Scene->ChangeProjectionMode(SceneMode::Infrastructure);
     Wait(15);
-    LookAt(main.Placemark(), 1.2f);
+    LookAt(waterMain.Placemark(), 1.2f);
     Wait(0.4);
-    EXPECT_FALSE(main.PlacemarkProjection->IsActive());
+    EXPECT_FALSE(waterMain.PlacemarkProjection->IsActive());
     Wait(0.2);
-    EXPECT_TRUE(main.PlacemarkProjection->IsActive());
-    Scene->ChangeProjectionMode(mode);  // hides the pipe at which the user aims
+    EXPECT_TRUE(waterMain.PlacemarkProjection->IsActive());
+    Scene->ChangeProjectionMode(mode);  // while the user still aims at the pipe
     LookAway();
     Wait(15);
-    EXPECT_EQ(main.PlacemarkProjection->IsActive(), mode == SceneMode::Projections);
+    EXPECT_EQ(waterMain.PlacemarkProjection->IsActive(), mode == SceneMode::Projections);
   }
 }
 

@@ -13,145 +13,146 @@ namespace {
 
 class ModelsTest : public SceneTest {
  protected:
-  // Returns the pavilion near the site, or null.
-  SceneObject* House() const { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house"); }
-  int ContainerCount() const { return GetChildrenCount(Scene->GetEllipsoidalBimContainer()); }
+  // Returns the model of the house near the site, or null if it is not in the scene.
+  SceneObject* FindHouse() const { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house"); }
+  int ModelContainerCount() const { return GetChildrenCount(Scene->GetEllipsoidalBimContainer()); }
   std::vector<Guid> ActiveLayers() const {
     return SingletonOf<SceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   }
-  // Starts a load. The returned value becomes true when it has ended.
-  std::shared_ptr<bool> LoadModels() const {
-    const auto isDone = std::make_shared<bool>(false);
-    Models->LoadModelsAsync(Company->Slug, Company->TeamSlug, Site, ActiveLayers(), [isDone] { *isDone = true; });
-    return isDone;
+  // Starts to load the models round the site. The returned value becomes true when the load has ended.
+  std::shared_ptr<bool> StartLoadingModels() const {
+    const auto isLoadDone = std::make_shared<bool>(false);
+    ModelsLoader->LoadModelsAsync(Company->Slug, Company->TeamSlug, Site, ActiveLayers(),
+                                  [isLoadDone] { *isLoadDone = true; });
+    return isLoadDone;
   }
-  void WaitUntilDone(const std::shared_ptr<bool>& isDone) {
-    EXPECT_TRUE(Rig.RunUntil([&] { return *isDone; }));
+  void WaitUntilDone(const std::shared_ptr<bool>& isLoadDone) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return *isLoadDone; }));
     Rig.RunFrames();
   }
 
-  const Ref<BimModelsLoader> Models = &SingletonOf<BimModelsLoader>();
-  const std::vector<std::string>& Notices = SceneObject::Create("Notices")->Add<TestNotificationManager>().Texts;
+  const Ref<BimModelsLoader> ModelsLoader = &SingletonOf<BimModelsLoader>();
+  const std::vector<std::string>& Notifications = SceneObject::Create("Notices")->Add<TestNotificationManager>().Texts;
 };
 
 TEST_F(ModelsTest, ModelHasCorrectPositionAndIsSelectable) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
-  ASSERT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }));
-  SceneObject* house = House();
-  const SceneObject& container = *house->Parent();
-  EXPECT_NEAR(container.LocalPosition().x, 12, 0.01f);
-  EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);
-  const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(container.Position());
-  EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // the terrain's grid has errors of some centimetres
+  ASSERT_TRUE(Rig.RunUntil([&] { return FindHouse() != nullptr; }));
+  SceneObject* house = FindHouse();
+  const SceneObject& houseContainer = *house->Parent();
+  EXPECT_NEAR(houseContainer.LocalPosition().x, 12, 0.01f);
+  EXPECT_NEAR(houseContainer.LocalPosition().z, -14, 0.01f);
+  const Vector3 groundPoint = Scene->GetLandscape().GetSurfacePoint(houseContainer.Position());
+  EXPECT_NEAR(houseContainer.Position().y, groundPoint.y, 0.05f);  // the terrain's grid has errors of some centimetres
 
-  EXPECT_TRUE(container.Get<MeshBatch>());  // parts with the same material are drawn in one call
+  EXPECT_TRUE(houseContainer.Get<MeshBatch>());  // parts with the same material are drawn in one call
 
   house->Get<PlacemarkMobileClicker>()->OnInputClicked();
-  const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();
-  ASSERT_TRUE(selected);
-  EXPECT_EQ(selected->PlacemarkViewModel->Id, "house");
-  EXPECT_EQ(selected->PlacemarkViewModel->ExternalId, container.Name());
+  const auto selectedModel = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();
+  ASSERT_TRUE(selectedModel);
+  EXPECT_EQ(selectedModel->PlacemarkViewModel->Id, "house");
+  EXPECT_EQ(selectedModel->PlacemarkViewModel->ExternalId, houseContainer.Name());
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
 
   Scene->ChangeSurfaceShadingType(SurfaceShadingType::Wireframe);
   EXPECT_EQ(house->Get<MeshRenderer>()->SharedMaterial()->Shader(), "Wireframe");
 
-  const std::vector<Guid> layers = ActiveLayers();
+  const std::vector<Guid> allLayers = ActiveLayers();
   auto& layersManager = SingletonOf<SceneLayersManager>();
-  layersManager.SetActiveLayersForGroup(LayersGroup::All, {layers.begin() + 1, layers.end()});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.begin() + 1, allLayers.end()});
   EXPECT_FALSE(house->IsActive());
   Scene->DisableScene();
-  layersManager.SetActiveLayersForGroup(LayersGroup::All, layers);
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Scene->EnableScene();
   EXPECT_TRUE(house->IsActive());
 }
 
 TEST_F(ModelsTest, RequestsModelsWithinBoundingBox) {
   ASSERT_TRUE(Load());
-  const auto isDone = std::make_shared<bool>(false);
-  Models->LoadModelsAsync(Company->Slug, Company->TeamSlug, {Site.Latitude - 0.001, Site.Longitude - 0.001},
-                          {Site.Latitude + 0.001, Site.Longitude + 0.001}, ActiveLayers(),
-                          [isDone] { *isDone = true; });
-  WaitUntilDone(isDone);
+  const auto isLoadDone = std::make_shared<bool>(false);
+  ModelsLoader->LoadModelsAsync(Company->Slug, Company->TeamSlug, {Site.Latitude - 0.001, Site.Longitude - 0.001},
+                                {Site.Latitude + 0.001, Site.Longitude + 0.001}, ActiveLayers(),
+                                [isLoadDone] { *isLoadDone = true; });
+  WaitUntilDone(isLoadDone);
   EXPECT_GT(RequestCount(Format("/nodes/inbbox?api-version=14.3&minLatitude={0}", Site.Latitude - 0.001)), 0);
 }
 
 TEST_F(ModelsTest, FailedLoadEndsAndCanBeRepeated) {
   const struct {
     DemoServer::Fault Fault;
-    const char* Logged;
-  } cases[] = {
-      {{.Path = "/sources?", .Status = 500}, "Unable to load bim sources for company acme, team north."},
-      {{.Path = "/sources/models/nodes", .Status = 500}, "Data source models."},
-      {{.Path = "/resource/Mesh", .Status = 500}, "Unable to load nodes for company acme, team north. Node "},
-      {{.Path = "/resource/Mesh", .IsGarbled = true}, "Unable to load nodes for company acme, team north. Node "},
-      {{.Path = "/resource/Mesh", .IsCut = true}, "Retry attempts exceed."}};
-  for (const auto& [fault, logged] : cases) {
-    SCOPED_TRACE(logged);
+    const char* ExpectedLog;
+  } cases[] = {{{.Path = "/sources?", .Status = 500}, "Unable to load bim sources for company acme, team north."},
+               {{.Path = "/sources/models/nodes", .Status = 500}, "Data source models."},
+               {{.Path = "/resource/Mesh", .Status = 500}, "Unable to load nodes for company acme, team north. Node "},
+               {{.Path = "/resource/Mesh", .IsResponseGarbled = true},
+                "Unable to load nodes for company acme, team north. Node "},
+               {{.Path = "/resource/Mesh", .IsResponseCut = true}, "Retry attempts exceed."}};
+  for (const auto& [fault, expectedLog] : cases) {
+    SCOPED_TRACE(expectedLog);
     Rig.ClearLog();
-    const std::size_t notices = Notices.size();
-    Server.Fail(fault);
-    WaitUntilDone(LoadModels());
-    EXPECT_EQ(Notices.size(), notices + 1);
-    EXPECT_GE(Rig.LogCount(logged), 1);
-    EXPECT_EQ(ContainerCount(), 0);
+    const std::size_t notificationCount = Notifications.size();
+    Server.AddFault(fault);
+    WaitUntilDone(StartLoadingModels());
+    EXPECT_EQ(Notifications.size(), notificationCount + 1);
+    EXPECT_GE(Rig.LogCount(expectedLog), 1);
+    EXPECT_EQ(ModelContainerCount(), 0);
     Server.ClearFaults();
-    WaitUntilDone(LoadModels());
-    EXPECT_NE(House(), nullptr);
-    Models->ClearAllModels();
+    WaitUntilDone(StartLoadingModels());
+    EXPECT_NE(FindHouse(), nullptr);
+    ModelsLoader->ClearAllModels();
     Rig.RunFrames();
-    EXPECT_EQ(ContainerCount(), 0);
+    EXPECT_EQ(ModelContainerCount(), 0);
   }
 }
 
 TEST_F(ModelsTest, RetriesFailedRequests) {
-  const DemoServer::Fault faults[] = {{.IsCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
-  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
+  const DemoServer::Fault faults[] = {{.IsResponseCut = true}, {.Status = 503}, {.Status = 429}, {.Status = 400}};
+  for (const char* requestPath : {"/sources?", "/sources/models/nodes", "/resource/Mesh"})
     for (DemoServer::Fault fault : faults) {
-      SCOPED_TRACE(Format("{0} {1}", path, fault.Status));
-      fault.Path = path;
-      Server.Fail(fault);
-      WaitUntilDone(LoadModels());
+      SCOPED_TRACE(Format("{0} {1}", requestPath, fault.Status));
+      fault.Path = requestPath;
+      Server.AddFault(fault);
+      WaitUntilDone(StartLoadingModels());
       Server.ClearFaults();
-      EXPECT_EQ(House(), nullptr);
-      EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
-      const int queries = RequestCount("/sources/models/nodes");
+      EXPECT_EQ(FindHouse(), nullptr);
+      EXPECT_TRUE(Rig.RunUntil([&] { return FindHouse() != nullptr; }, 30));
+      const int nodeSearchCount = RequestCount("/sources/models/nodes");
       Wait(30);
-      EXPECT_EQ(RequestCount("/sources/models/nodes"), queries);
-      Models->ClearAllModels();
+      EXPECT_EQ(RequestCount("/sources/models/nodes"), nodeSearchCount);
+      ModelsLoader->ClearAllModels();
       Rig.RunFrames();
     }
 }
 
 TEST_F(ModelsTest, ReportsInvalidModelOnlyOnce) {
-  Server.Fail({.Path = "/resource/Mesh", .IsGarbled = true});
-  WaitUntilDone(LoadModels());
-  EXPECT_THAT(Notices, testing::ElementsAre("Models/bim_progress_details_warning"));
+  Server.AddFault({.Path = "/resource/Mesh", .IsResponseGarbled = true});
+  WaitUntilDone(StartLoadingModels());
+  EXPECT_THAT(Notifications, testing::ElementsAre("Models/bim_progress_details_warning"));
   for (int reload = 0; reload < 5; ++reload) {  // new loads, as while the user walks
-    WaitUntilDone(LoadModels());
+    WaitUntilDone(StartLoadingModels());
     Wait(5);
   }
   EXPECT_LE(RequestCount("/resource/Mesh"), 3);
   Rig.RunFrames(3600, 1);
   EXPECT_GT(RequestCount("/resource/Mesh"), 5);
   EXPECT_LT(RequestCount("/resource/Mesh"), 12);
-  EXPECT_THAT(Notices, testing::ElementsAre("Models/bim_progress_details_warning"));
+  EXPECT_THAT(Notifications, testing::ElementsAre("Models/bim_progress_details_warning"));
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 3600));
+  EXPECT_TRUE(Rig.RunUntil([&] { return FindHouse() != nullptr; }, 3600));
 }
 
 TEST_F(ModelsTest, RetriesMissingModelWithGrowingDelays) {
-  Server.Fail({.Path = "/resource/Mesh", .IsCut = true});
-  WaitUntilDone(LoadModels());
-  const int before = RequestCount("/sources/models/nodes");
+  Server.AddFault({.Path = "/resource/Mesh", .IsResponseCut = true});
+  WaitUntilDone(StartLoadingModels());
+  const int nodeSearchCount = RequestCount("/sources/models/nodes");
   Rig.RunFrames(600, 1);
-  EXPECT_GE(RequestCount("/sources/models/nodes"), before + 3);
-  EXPECT_LE(RequestCount("/sources/models/nodes"), before + 6);
+  EXPECT_GE(RequestCount("/sources/models/nodes"), nodeSearchCount + 3);
+  EXPECT_LE(RequestCount("/sources/models/nodes"), nodeSearchCount + 6);
 }
 
 TEST_F(ModelsTest, LoadsModelsDespiteFailingProgressDisplay) {
-  struct Display : Component, IBimLoadProgressManager {
+  struct FailingProgressDisplay : Component, IBimLoadProgressManager {
     void ShowProgressDetails() override {}
     void HideProgressDetails() override {}
     void SetupNewProgress(const BimDataProgressTrackerPtr& load) override {
@@ -162,69 +163,72 @@ TEST_F(ModelsTest, LoadsModelsDespiteFailingProgressDisplay) {
       });
     }
   };
-  SceneObject::Create("Display")->Add<Display>();
-  WaitUntilDone(LoadModels());
+  SceneObject::Create("Display")->Add<FailingProgressDisplay>();
+  WaitUntilDone(StartLoadingModels());
   EXPECT_EQ(Rig.LogCount("nothing to draw on"), 1);
-  EXPECT_NE(House(), nullptr);
+  EXPECT_NE(FindHouse(), nullptr);
 }
 
 TEST_F(ModelsTest, RequestsEachNodeOnlyOnce) {
-  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.2});
-  const auto first = LoadModels(), second = LoadModels();
-  WaitUntilDone(first);
-  WaitUntilDone(second);
-  WaitUntilDone(LoadModels());
+  Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.2});
+  const auto isFirstLoadDone = StartLoadingModels(), isSecondLoadDone = StartLoadingModels();
+  WaitUntilDone(isFirstLoadDone);
+  WaitUntilDone(isSecondLoadDone);
+  WaitUntilDone(StartLoadingModels());
   EXPECT_EQ(RequestCount("/resource/Mesh"), 1);
-  EXPECT_EQ(ContainerCount(), 1);
+  EXPECT_EQ(ModelContainerCount(), 1);
 
-  const int queries = RequestCount("/sources/models/nodes");
-  const std::vector<Guid> layers = ActiveLayers();
+  const int nodeSearchCount = RequestCount("/sources/models/nodes");
+  const std::vector<Guid> allLayers = ActiveLayers();
   auto& layersManager = SingletonOf<SceneLayersManager>();
-  layersManager.SetActiveLayersForGroup(LayersGroup::All, {layers.begin() + 1, layers.end()});
-  layersManager.SetActiveLayersForGroup(LayersGroup::All, layers);
-  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/sources/models/nodes") > queries; }));
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers.begin() + 1, allLayers.end()});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/sources/models/nodes") > nodeSearchCount; }));
   Rig.Wait(1);
-  EXPECT_EQ(RequestCount("/sources/models/nodes"), queries + 1);  // one request, however many loads there were before
+  // Sends only one request, however many loads there were before.
+  EXPECT_EQ(RequestCount("/sources/models/nodes"), nodeSearchCount + 1);
 }
 
 TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {
-  WaitUntilDone(LoadModels());
-  const auto walkTo = [&](float east) {
-    CameraObject->SetPosition({east, 1.5f, 0});
-    WaitUntilDone(LoadModels());
-    return House() != nullptr;
+  WaitUntilDone(StartLoadingModels());
+  const auto isHouseShownAt = [&](float metresEast) {
+    CameraObject->SetPosition({metresEast, 1.5f, 0});
+    WaitUntilDone(StartLoadingModels());
+    return FindHouse() != nullptr;
   };
-  EXPECT_TRUE(walkTo(290));
-  EXPECT_FALSE(walkTo(400) && RequestCount("/resource/Mesh") == 1);
-  EXPECT_TRUE(walkTo(0));
+  EXPECT_TRUE(isHouseShownAt(290));
+  // Each load is round the site, so it may load the removed building again.
+  EXPECT_FALSE(isHouseShownAt(400) && RequestCount("/resource/Mesh") == 1);
+  EXPECT_TRUE(isHouseShownAt(0));
   EXPECT_GE(RequestCount("/resource/Mesh"), 2);
 }
 
 TEST_F(ModelsTest, LoadWaitsForNodesOfEarlierLoad) {
-  Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3});
-  const auto first = LoadModels();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequests() > 0; }));
-  WaitUntilDone(LoadModels());
-  EXPECT_NE(House(), nullptr);
-  EXPECT_TRUE(*first);
+  Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.3});
+  const auto isFirstLoadDone = StartLoadingModels();
+  EXPECT_TRUE(Rig.RunUntil([&] { return Server.DelayedRequestCount() > 0; }));
+  WaitUntilDone(StartLoadingModels());
+  EXPECT_NE(FindHouse(), nullptr);
+  EXPECT_TRUE(*isFirstLoadDone);
 }
 
 TEST_F(ModelsTest, CleaningSceneStopsRunningLoads) {
-  for (const char* path : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
-    SCOPED_TRACE(path);
-    Server.Fail({.Path = path, .DelaySeconds = 0.3});
-    const int before = RequestCount(path) + Server.DelayedRequests();
-    const auto isDone = LoadModels();
-    EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount(path) + Server.DelayedRequests() > before; }));
+  for (const char* requestPath : {"/sources?", "/sources/models/nodes", "/resource/Mesh"}) {
+    SCOPED_TRACE(requestPath);
+    Server.AddFault({.Path = requestPath, .DelaySeconds = 0.3});
+    const int requestCountBefore = RequestCount(requestPath) + Server.DelayedRequestCount();
+    const auto isLoadDone = StartLoadingModels();
+    EXPECT_TRUE(
+        Rig.RunUntil([&] { return RequestCount(requestPath) + Server.DelayedRequestCount() > requestCountBefore; }));
     Scene->CleanScene();
-    WaitUntilDone(isDone);
+    WaitUntilDone(isLoadDone);
     Server.ClearFaults();
     Rig.Wait(2);
-    EXPECT_EQ(ContainerCount(), 0);
-    const int requests = RequestCount("/sources?");
-    WaitUntilDone(LoadModels());
-    EXPECT_GT(RequestCount("/sources?"), requests);  // another company may have other sources
-    EXPECT_EQ(ContainerCount(), 1);
+    EXPECT_EQ(ModelContainerCount(), 0);
+    const int sourceRequestCount = RequestCount("/sources?");
+    WaitUntilDone(StartLoadingModels());
+    EXPECT_GT(RequestCount("/sources?"), sourceRequestCount);  // reloaded, as another company may have other sources
+    EXPECT_EQ(ModelContainerCount(), 1);
     Scene->CleanScene();
   }
 }

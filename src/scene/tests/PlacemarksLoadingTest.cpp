@@ -14,37 +14,37 @@ struct SitePosition {
 
 class PlacemarksLoadingTest : public SceneTest {
  protected:
-  PointGeometry PointAt(const SitePosition& location) const {
+  PointGeometry PointAt(const SitePosition& sitePosition) const {
     constexpr double METRES_PER_DEGREE = 111'320;
-    return {Site.Latitude + location.North / METRES_PER_DEGREE,
-            Site.Longitude + location.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))),
-            location.Altitude};
+    return {Site.Latitude + sitePosition.North / METRES_PER_DEGREE,
+            Site.Longitude + sitePosition.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))),
+            sitePosition.Altitude};
   }
   template <class Shape>
   std::shared_ptr<Shape> CreateShape(std::initializer_list<SitePosition> positions) const {
     const auto shape = std::make_shared<Shape>();
-    for (const SitePosition& location : positions) shape->Points.push_back(PointAt(location));
+    for (const SitePosition& sitePosition : positions) shape->Points.push_back(PointAt(sitePosition));
     return shape;
   }
-  void AddToResponse(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
+  void AddRecordToResponse(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Altitude = altitude;
     record->Id = id;
     record->ObjectType = type;
     record->Geometry = geometry;
     record->GeometryType = geometry->GeometryType;
-    record->SceneLayer = Layer;
+    record->SceneLayer = LayerId;
     _response.PlacemarkBaseDataList.push_back(record);
     Backend.SetResponse(200, ToJson(_response));
   }
-  GeometryPtr ThreePoints() const {
+  GeometryPtr CreateThreePoints() const {
     const auto points = std::make_shared<MultiGeometry>();
-    for (const SitePosition& location : {SitePosition{1, 0, 2.5}, SitePosition{2, 0}, SitePosition{3, 0}})
-      points->Geometries.push_back(std::make_shared<PointGeometry>(PointAt(location)));
+    for (const SitePosition& sitePosition : {SitePosition{1, 0, 2.5}, SitePosition{2, 0}, SitePosition{3, 0}})
+      points->Geometries.push_back(std::make_shared<PointGeometry>(PointAt(sitePosition)));
     return points;
   }
 
-  const Guid Layer = Guid::New();
+  const Guid LayerId = Guid::New();
   FakeServer Backend;
 
  private:
@@ -52,108 +52,115 @@ class PlacemarksLoadingTest : public SceneTest {
 };
 
 TEST_F(PlacemarksLoadingTest, SplitsAndClipsRecords) {
-  AddToResponse("yard", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}, {9, 9}, {0, 0}}));
-  AddToResponse("speck", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}}));
-  AddToResponse("loop", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {200, 0}, {200, 50}, {0, 50}}));
-  AddToResponse("far", ObjectType::Line, CreateShape<LineGeometry>({{150, 0}, {200, 0}}));
-  AddToResponse("taps", ObjectType::Point, ThreePoints());
-  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  const auto load = [&](const GeoCoordinate& location) {
-    std::vector<std::string> parts;
+  AddRecordToResponse("yard", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}, {9, 9}, {0, 0}}));
+  AddRecordToResponse("speck", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}}));
+  AddRecordToResponse("loop", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {200, 0}, {200, 50}, {0, 50}}));
+  AddRecordToResponse("far", ObjectType::Line, CreateShape<LineGeometry>({{150, 0}, {200, 0}}));
+  AddRecordToResponse("taps", ObjectType::Point, CreateThreePoints());
+  PlacemarksLoadingManager loadingManager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  const auto loadPartTexts = [&](const GeoCoordinate& location) {
+    std::vector<std::string> partTexts;
     for (const PlacemarkPtr& part :
-         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", location), {Layer}))
+         Run<std::vector<PlacemarkPtr>>(
+             loadingManager.GetPlacemarks(loadingManager.BeginLoad("a", "t", location), {LayerId}))
              .Result()) {
-      std::string text = part->Id;
-      if (part->IsPoint()) text += Format(" {0:F1}", *part->Altitude);
+      std::string partText = part->Id;
+      if (part->IsPoint()) partText += Format(" {0:F1}", *part->Altitude);
       std::vector<PointGeometry> points;
       if (part->IsLine()) points = part->GetLineGeometry().at(0)->Points;
       if (part->IsArea()) points = part->GetPoligonGeometries().at(0)->Points;
       for (const PointGeometry& point : points) {
-        const Enu offset =
+        const Enu offsetFromSite =
             GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude, 0, Site.Latitude, Site.Longitude, 0);
-        text += Format(" {0:F0},{1:F0}", offset.East, offset.North);
+        partText += Format(" {0:F0},{1:F0}", offsetFromSite.East, offsetFromSite.North);
       }
-      parts.push_back(text);
+      partTexts.push_back(partText);
     }
-    return parts;
+    return partTexts;
   };
-  const std::vector<std::string> expected{"yard 9,9 0,9 0,0", "loop 0,0 119,0", "taps 2.5",  // sorted by distance
-                                          "taps 0.0",         "taps 0.0",       "loop 119,50 0,50"};
-  EXPECT_EQ(load(Site), expected);
+  const std::vector<std::string> expectedParts{"yard 9,9 0,9 0,0", "loop 0,0 119,0", "taps 2.5",  // sorted by distance
+                                               "taps 0.0",         "taps 0.0",       "loop 119,50 0,50"};
+  EXPECT_EQ(loadPartTexts(Site), expectedParts);
 }
 
-// A vertex without a height has that of its record. This height is also used for the interpolation.
+// A vertex without a height gets the record's height. The interpolation uses this height, too.
 TEST_F(PlacemarksLoadingTest, InterpolatesHeightWherePipeIsClipped) {
-  AddToResponse("pipe", ObjectType::Line, CreateShape<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
-  AddToResponse("flat", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {238, 0}}), 44);
-  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  AddRecordToResponse("pipe", ObjectType::Line, CreateShape<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
+  AddRecordToResponse("flat", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {238, 0}}), 44);
+  PlacemarksLoadingManager loadingManager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto parts =
-      Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer})).Result();
+      Run<std::vector<PlacemarkPtr>>(loadingManager.GetPlacemarks(loadingManager.BeginLoad("a", "t", Site), {LayerId}))
+          .Result();
   ASSERT_EQ(parts.size(), 2u);
   EXPECT_NEAR(*parts[0]->GetLineGeometry().at(0)->Points.back().Altitude, 45, 0.01);
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
 }
 
-TEST_F(PlacemarksLoadingTest, FailsIfGisIsUnavailable) {
-  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  const auto load = [&] {
-    return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer}));
+TEST_F(PlacemarksLoadingTest, LoadFailsIfGisIsUnavailable) {
+  PlacemarksLoadingManager loadingManager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  const auto loadPlacemarks = [&] {
+    return Run<std::vector<PlacemarkPtr>>(
+        loadingManager.GetPlacemarks(loadingManager.BeginLoad("a", "t", Site), {LayerId}));
   };
-  PlacemarksSearchResult unavailable;
-  unavailable.Status = PlacemarksSearchStatus::GisUnavailable;
-  Backend.SetResponse(200, ToJson(unavailable));
-  EXPECT_TRUE(load().IsFaulted());
-  AddToResponse("taps", ObjectType::Point, ThreePoints());
-  EXPECT_EQ(load().Result().size(), 3u);
+  PlacemarksSearchResult unavailableResult;
+  unavailableResult.Status = PlacemarksSearchStatus::GisUnavailable;
+  Backend.SetResponse(200, ToJson(unavailableResult));
+  EXPECT_TRUE(loadPlacemarks().IsFaulted());
+  AddRecordToResponse("taps", ObjectType::Point, CreateThreePoints());
+  EXPECT_EQ(loadPlacemarks().Result().size(), 3u);
 }
 
 TEST_F(PlacemarksLoadingTest, ClearsCacheWhenTeamChanges) {
-  AddToResponse("taps", ObjectType::Point, ThreePoints());
-  PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  for (const auto& [company, team, requests] :
+  AddRecordToResponse("taps", ObjectType::Point, CreateThreePoints());
+  PlacemarksLoadingManager loadingManager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
+  for (const auto& [company, team, expectedRequestCount] :
        {std::tuple{"a", "t", 1u}, {"a", "t", 0u}, {"a", "u", 1u}, {"b", "u", 1u}}) {
-    const auto records =
-        Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad(company, team, Site), {Layer})).Result();
+    const auto records = Run<std::vector<PlacemarkPtr>>(
+                             loadingManager.GetPlacemarks(loadingManager.BeginLoad(company, team, Site), {LayerId}))
+                             .Result();
     EXPECT_EQ(records.size(), 3u);
-    EXPECT_EQ(Backend.TakeRequests().size(), requests) << company << "/" << team;
+    EXPECT_EQ(Backend.TakeRequests().size(), expectedRequestCount) << company << "/" << team;
   }
 }
 
 TEST_F(PlacemarksLoadingTest, PartsOfRecordShareContainer) {
-  AddToResponse("taps", ObjectType::Unknown, ThreePoints());
+  AddRecordToResponse("taps", ObjectType::Unknown, CreateThreePoints());
   AppSettings::Instance().ReplaceBackendServer(Backend.Url());
-  auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
+  auto& placemarksManager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
-  Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", Site), Site, {Layer})).Wait();
-  const auto taps = manager.GetAllPlacemasks();
-  ASSERT_EQ(taps.size(), 3u);
-  const Ref<SceneObject> container = taps[0]->PlacemarkContainer->Parent();
-  EXPECT_EQ(container->Name(), taps[0]->PlacemarkContainer->Name() + "_Container");
-  EXPECT_EQ(container->ChildCount(), 3u);
-  EXPECT_EQ(manager.FindPlacemarkRef(*taps[1]->PlacemarkProjection->Get<PlacemarkMobileClicker>()->PlacemarkController),
-            taps[1]);
-  manager.DeletePlacemarks(std::span(taps).first(2));
-  EXPECT_TRUE(container);
-  manager.DeletePlacemark(*taps[2]);
-  EXPECT_FALSE(container);
+  Run(placemarksManager.RenderPlacemarks(placemarksManager.BeginLoad("a", "t", Site), Site, {LayerId})).Wait();
+  const auto tapPlacemarks = placemarksManager.GetAllPlacemasks();
+  ASSERT_EQ(tapPlacemarks.size(), 3u);
+  const Ref<SceneObject> sharedContainer = tapPlacemarks[0]->PlacemarkContainer->Parent();
+  EXPECT_EQ(sharedContainer->Name(), tapPlacemarks[0]->PlacemarkContainer->Name() + "_Container");
+  EXPECT_EQ(sharedContainer->ChildCount(), 3u);
+  EXPECT_EQ(placemarksManager.FindPlacemarkRef(
+                *tapPlacemarks[1]->PlacemarkProjection->Get<PlacemarkMobileClicker>()->PlacemarkController),
+            tapPlacemarks[1]);
+  placemarksManager.DeletePlacemarks(std::span(tapPlacemarks).first(2));
+  EXPECT_TRUE(sharedContainer);
+  placemarksManager.DeletePlacemark(*tapPlacemarks[2]);
+  EXPECT_FALSE(sharedContainer);
 }
 
-// The loader sets the missing type. This must not make the record different from the same one in the next response.
+// Placemarks get a type when they are built, even if their records have none. After a reload, such records must still
+// count as unchanged.
 TEST_F(PlacemarksLoadingTest, KeepsPlacemarksWithoutTypeOnReload) {
-  AddToResponse("wire", ObjectType::Unknown, CreateShape<LineGeometry>({{0, 0}, {5, 0}}));
-  AddToResponse("post", ObjectType::Point, std::make_shared<PointGeometry>(PointAt({3, 0})));
+  AddRecordToResponse("wire", ObjectType::Unknown, CreateShape<LineGeometry>({{0, 0}, {5, 0}}));
+  AddRecordToResponse("post", ObjectType::Point, std::make_shared<PointGeometry>(PointAt({3, 0})));
   AppSettings::Instance().ReplaceBackendServer(Backend.Url());
-  auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
+  auto& placemarksManager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
-  const auto load = [&](double east) {
-    const PointGeometry location = PointAt({east, 0});
-    Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", {location.Latitude, location.Longitude}), Site, {Layer}))
+  const auto loadEastOfSite = [&](double metresEast) {
+    const PointGeometry location = PointAt({metresEast, 0});
+    Run(placemarksManager.RenderPlacemarks(
+            placemarksManager.BeginLoad("a", "t", {location.Latitude, location.Longitude}), Site, {LayerId}))
         .Wait();
-    return manager.GetAllPlacemasks();
+    return placemarksManager.GetAllPlacemasks();
   };
-  const auto first = load(0), second = load(60);
-  EXPECT_EQ(first.size(), 2u);
-  EXPECT_EQ(first, second);
+  const auto loadedPlacemarks = loadEastOfSite(0), reloadedPlacemarks = loadEastOfSite(60);
+  EXPECT_EQ(loadedPlacemarks.size(), 2u);
+  EXPECT_EQ(loadedPlacemarks, reloadedPlacemarks);
 }
 
 }  // namespace

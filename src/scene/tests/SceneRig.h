@@ -15,38 +15,38 @@
 
 namespace plom {
 
-// The files of a demo site for a single test: the street, and the organisation's records. The records start with the
-// layers and their team, and the objects follow.
+// Writes the files of a demo site for a single test: the street, and the organisation's records. recordsText must start
+// with the layers and their team, and continue with the objects.
 struct SiteFiles {
   SiteFiles(const std::string& streetText, const std::string& recordsText) {
     Folder.Write("test.scenario", streetText);
-    Site = Folder.Write("test.site", "street test.scenario\ncompany acme \"Acme Utilities\"\n" + recordsText +
-                                         "\nidentity demo acme/north\n");
+    SiteFile = Folder.Write("test.site", "street test.scenario\ncompany acme \"Acme Utilities\"\n" + recordsText +
+                                             "\nidentity demo acme/north\n");
   }
   const TemporaryFolder Folder;
-  std::filesystem::path Site;
+  std::filesystem::path SiteFile;
 };
 
 class SceneTest : public PlomTest {
  protected:
-  static constexpr float USER_HEIGHT = 1.5f;  // metres
+  static constexpr float USER_HEIGHT = 1.5f;  // metres from the ground to the phone
 
   // Uses the demo site unless another site file is given.
-  explicit SceneTest(const std::filesystem::path& site = {},
+  explicit SceneTest(const std::filesystem::path& siteFile = {},
                      double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
-      : PlomTest(maxClockPauseSeconds), Server({.Site = site}) {
+      : PlomTest(maxClockPauseSeconds), Server({.SitePath = siteFile}) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
-    Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
-    Location->SetUserHeight(USER_HEIGHT);
+    LocationManager = &SceneObject::Create("Location")->Add<UserLocationManager>();
+    LocationManager->SetUserHeight(USER_HEIGHT);
     CameraObject = SceneObject::Create("Camera");
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
     CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject::Create("Tracking")->Add<TrackingWatch>();
 
-    const auto identity = Run(IdentityApiClient(Server.Url(), SessionProperties())
-                                  .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
-    Session->SetProperty("IdentityData", identity.Result());
+    const auto signInTask = Run(IdentityApiClient(Server.Url(), SessionProperties())
+                                    .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"));
+    Session->SetProperty("IdentityData", signInTask.Result());
     Company = Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", "north")).Result();
     Session->SetProperty("ActiveCompany", Company);
     Session->SetProperty("ActiveCompanyId", Company->Id);
@@ -59,11 +59,11 @@ class SceneTest : public PlomTest {
   }
   ~SceneTest() override { StopHttp(); }
 
-  SceneLoadRequest RequestAtSite() const {
+  SceneLoadRequest LoadRequestAtSite() const {
     return {
         Company->Slug, Company->TeamSlug, Site, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
   }
-  bool Load() { return Run<bool>(Scene->LoadSceneAfterProcessesStop(RequestAtSite())).Result(); }
+  bool Load() { return Run<bool>(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite())).Result(); }
   std::size_t PlacemarkCount() const { return Placemarks->GetAllPlacemasks().size(); }
   int RequestCount(std::string_view path) const {
     const auto requests = Server.Requests();
@@ -77,7 +77,7 @@ class SceneTest : public PlomTest {
   }
 
   DemoServer Server;
-  Ref<UserLocationManager> Location;
+  Ref<UserLocationManager> LocationManager;
   Ref<SceneObject> CameraObject;
   CompanyPtr Company;
   GeoCoordinate Site;

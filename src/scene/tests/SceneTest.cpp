@@ -13,27 +13,29 @@ TEST_F(SceneTest, PlacemarksHaveRecordedPositions) {
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
   EXPECT_GT(PlacemarkCount(), 250u);
-  const auto ground = [&](const Vector3& position) { return Scene->GetLandscape().GetSurfacePoint(position).y; };
+  const auto groundHeightAt = [&](const Vector3& position) {
+    return Scene->GetLandscape().GetSurfacePoint(position).y;
+  };
 
   const struct {
     const char* Title;
-    float Depth, North;  // of the line's first loaded vertex, in metres
-  } lines[]{{"Water main", 1.2f, -2.5f}, {"Sewer", 2.6f, 0.8f}, {"Gas main", 0.8f, 5.4f}};
-  for (const auto& [title, depth, north] : lines) {
+    float Depth, North;  // of the pipe's first loaded vertex, in metres
+  } pipes[]{{"Water main", 1.2f, -2.5f}, {"Sewer", 2.6f, 0.8f}, {"Gas main", 0.8f, 5.4f}};
+  for (const auto& [title, expectedDepth, expectedNorth] : pipes) {
     SCOPED_TRACE(title);
-    const PlacemarkRefPtr line = Find(title);
-    ASSERT_TRUE(line);
-    const Vector3 vertex = line->Placemark().ToWorld(line->Placemark().Get<VertexRenderer>()->Vertices().front());
-    EXPECT_NEAR(vertex.z, north, 0.02f);
-    EXPECT_NEAR(ground(vertex) - vertex.y, depth, 0.03f);
-    EXPECT_TRUE(line->IsUnderground());
+    const PlacemarkRefPtr pipe = Find(title);
+    ASSERT_TRUE(pipe);
+    const Vector3 firstVertex = pipe->Placemark().ToWorld(pipe->Placemark().Get<VertexRenderer>()->Vertices().front());
+    EXPECT_NEAR(firstVertex.z, expectedNorth, 0.02f);
+    EXPECT_NEAR(groundHeightAt(firstVertex) - firstVertex.y, expectedDepth, 0.03f);
+    EXPECT_TRUE(pipe->IsUnderground());
   }
   const PlacemarkRefPtr hydrant = Find("Hydrant 4");
   ASSERT_TRUE(hydrant);
-  const Vector3 position = hydrant->Placemark().Position();
-  EXPECT_NEAR(position.x, -1, 0.02f);
-  EXPECT_NEAR(position.z, -4.9f, 0.02f);
-  EXPECT_NEAR(position.y, ground(position), 0.02f);
+  const Vector3 hydrantPosition = hydrant->Placemark().Position();
+  EXPECT_NEAR(hydrantPosition.x, -1, 0.02f);
+  EXPECT_NEAR(hydrantPosition.z, -4.9f, 0.02f);
+  EXPECT_NEAR(hydrantPosition.y, groundHeightAt(hydrantPosition), 0.02f);
   EXPECT_FALSE(hydrant->IsUnderground());
   const PlacemarkRefPtr shaft = Find("Inspection shaft 9");
   ASSERT_TRUE(shaft);
@@ -44,34 +46,34 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   ASSERT_TRUE(Load());
   auto& selector = SingletonOf<PlacemarkSelector>();
   selector.SelectPlacemark(Find("Hydrant 4"));
-  int eventCount = 0;
-  const auto subscription = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++eventCount; });
+  int selectionEventCount = 0;
+  const auto subscription = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++selectionEventCount; });
   const auto placemarksBefore = Placemarks->GetAllPlacemasks();
   CameraObject->SetPosition({44, 0, 0});
   Rig.Wait(2);
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
 
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
-  const int searches = RequestCount("/placemarks/inradius");
+  const int searchCount = RequestCount("/placemarks/inradius");
   Rig.Wait(9);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the request is not repeated at once
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // the request is not repeated at once
 
-  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->AreLayersComplete(); }));
   Rig.Wait(2);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
-  const PlacemarkRefPtr farthest = *std::ranges::min_element(
+  const PlacemarkRefPtr farthestPlacemark = *std::ranges::min_element(
       placemarksBefore, {}, [](const PlacemarkRefPtr& placemark) { return placemark->Extent.Minimum.x; });
-  EXPECT_FALSE(farthest->PlacemarkContainer);
+  EXPECT_FALSE(farthestPlacemark->PlacemarkContainer);
   EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
   EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
-  EXPECT_EQ(eventCount, 0);
+  EXPECT_EQ(selectionEventCount, 0);
   EXPECT_GT(PlacemarkCount(), 250u);
 }
 
-TEST_F(SceneTest, WalkingOfflineLogsLittle) {
+TEST_F(SceneTest, LogsFewFailuresWhileOffline) {
   ASSERT_TRUE(Load());
   Rig.ClearLog();
   SetHttpOffline(true);
@@ -90,29 +92,29 @@ TEST_F(SceneTest, WalkingOfflineLogsLittle) {
   Rig.ClearLog();
   SetHttpOffline(false);
   Phone.System->HasNetwork = true;
-  EXPECT_FALSE(Placemarks->IsComplete());
+  EXPECT_FALSE(Placemarks->AreLayersComplete());
   Rig.Wait(5);
-  EXPECT_TRUE(Placemarks->IsComplete());
-  EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
+  EXPECT_TRUE(Placemarks->AreLayersComplete());
+  EXPECT_FALSE(Placemarks->NeedLoad(LocationManager->GetUserLocation()));
 }
 
 TEST_F(SceneTest, SecondLoadReplacesFirst) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Scene->Loader = &overlay;
-  const Task<bool> first(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
-  RunCoroutine(first, *Location);
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &loaderOverlay;
+  const Task<bool> firstLoad(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
+  RunCoroutine(firstLoad, *LocationManager);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  EXPECT_TRUE(overlay.IsShown());
+  EXPECT_TRUE(loaderOverlay.IsShown());
   ASSERT_TRUE(Load());
-  EXPECT_FALSE(overlay.IsShown());
-  EXPECT_TRUE(first.IsCompleted());
-  EXPECT_FALSE(first.Result());
-  const std::size_t count = PlacemarkCount();
+  EXPECT_FALSE(loaderOverlay.IsShown());
+  EXPECT_TRUE(firstLoad.IsCompleted());
+  EXPECT_FALSE(firstLoad.Result());
+  const std::size_t placemarkCount = PlacemarkCount();
   Rig.Wait(2);
-  EXPECT_EQ(PlacemarkCount(), count);  // the first load, which was stopped, adds nothing
+  EXPECT_EQ(PlacemarkCount(), placemarkCount);  // the first load, which was stopped, adds nothing
   EXPECT_EQ(static_cast<std::size_t>(Scene->GetLandscapeRelatedPlacemarksContainer().ChildCount()) +
                 Scene->GetEllipsoidalPlacemarksContainer().ChildCount(),
-            count);
+            placemarkCount);
 
   Scene->StopAndCleanScene();
   Rig.Wait(3);
@@ -121,61 +123,61 @@ TEST_F(SceneTest, SecondLoadReplacesFirst) {
 }
 
 TEST_F(SceneTest, StoppedLoadHidesOverlayAndMessages) {
-  auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
-  Scene->Loader = &overlay;
-  const auto screen = SceneObject::Create("Screen");
-  screen->Add<Canvas>();
-  Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
-  const Task<bool> stopped(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
-  RunCoroutine(stopped, *Location);
+  auto& loaderOverlay = SceneObject::Create("Loader")->Add<LoaderController>();
+  Scene->Loader = &loaderOverlay;
+  const auto canvasObject = SceneObject::Create("Screen");
+  canvasObject->Add<Canvas>();
+  Instantiate(&BuildNotificationArea, "Notifications", canvasObject.Get());
+  const Task<bool> stoppedLoad(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
+  RunCoroutine(stoppedLoad, *LocationManager);
   ASSERT_TRUE(Rig.RunUntil([] { return FindComponent<NotificationController>() != nullptr; }));
-  EXPECT_TRUE(overlay.IsShown());
+  EXPECT_TRUE(loaderOverlay.IsShown());
   Scene->StopAndCleanScene();
   Rig.RunFrames(2);
   EXPECT_FALSE(FindComponent<NotificationController>());
-  EXPECT_FALSE(overlay.IsShown());
+  EXPECT_FALSE(loaderOverlay.IsShown());
 
   Destroy(CameraObject);
-  const Task<bool> failed = Run<bool>(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
-  EXPECT_FALSE(failed.Result());
-  EXPECT_FALSE(overlay.IsShown());
+  const Task<bool> failedLoad = Run<bool>(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
+  EXPECT_FALSE(failedLoad.Result());
+  EXPECT_FALSE(loaderOverlay.IsShown());
 }
 
 TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
   ASSERT_TRUE(Load());
   // After a deletion, the next load must request the layer again, although this location was loaded before.
   Placemarks->DeletePlacemark(*Find("Water main"));
-  Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
-  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load the missing ones
+  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load the missing placemarks
 }
 
 TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   ASSERT_TRUE(Load());
-  auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const std::size_t count = PlacemarkCount();
-  const int searches = RequestCount("/placemarks/inradius");
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
+  auto& layersManager = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::size_t placemarkCount = PlacemarkCount();
+  const int searchCount = RequestCount("/placemarks/inradius");
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
   Rig.Wait(0.4);
-  EXPECT_LT(PlacemarkCount(), count / 2);
+  EXPECT_LT(PlacemarkCount(), placemarkCount / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
   Placemarks->StartSceneLayersHandlers(false);  // a second call has no effect
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
-  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == count; }));
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == placemarkCount; }));
   Rig.Wait(1);
-  EXPECT_EQ(PlacemarkCount(), count);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the layers were cached
+  EXPECT_EQ(PlacemarkCount(), placemarkCount);
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // the layers were cached
 
   CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   // Switches off all layers except the first one while they are being loaded.
-  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
-  for (const int loads : {1, 2}) {
-    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
+  for (const int loadCount : {1, 2}) {
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loadCount; }));
     EXPECT_TRUE(Find("Water main"));
     EXPECT_FALSE(Find("Sewer"));
     CameraObject->Translate({50, 0, 0});
@@ -184,52 +186,53 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
 
 TEST_F(SceneTest, SwitchingLayerDuringBuildCreatesNoDuplicates) {
   ASSERT_TRUE(Load());
-  const std::size_t count = PlacemarkCount();
-  auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const Task<bool> again(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
-  RunCoroutine(again, *Location);
+  const std::size_t placemarkCount = PlacemarkCount();
+  auto& layersManager = SingletonOf<SceneLayersManager>();
+  const std::vector<Guid> allLayers = layersManager.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const Task<bool> secondLoad(Scene->LoadSceneAfterProcessesStop(LoadRequestAtSite()));
+  RunCoroutine(secondLoad, *LocationManager);
   ASSERT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == 101; }));
-  layers.SetActiveLayersForGroup(LayersGroup::All, {});
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, {});
   EXPECT_EQ(PlacemarkCount(), 0u);
   Rig.RunFrames(2);
-  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
-  ASSERT_TRUE(Rig.RunUntil([&] { return again.IsCompleted(); }));
+  layersManager.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  ASSERT_TRUE(Rig.RunUntil([&] { return secondLoad.IsCompleted(); }));
   Rig.Wait(3);
-  EXPECT_EQ(PlacemarkCount(), count);
+  EXPECT_EQ(PlacemarkCount(), placemarkCount);
 }
 
 TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   ASSERT_TRUE(Load());
-  const PlacemarkRefPtr main = Find("Sewer");
-  const auto longerSewer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
-  const std::size_t count = PlacemarkCount();
+  const PlacemarkRefPtr sewer = Find("Sewer");
+  const auto sewerRecord = std::make_shared<PlacemarkBaseDataViewModel>(*sewer->PlacemarkViewModel);
+  const std::size_t placemarkCount = PlacemarkCount();
   std::vector<Guid> changedLayers;
-  Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changedLayers.push_back(layer); });
-  Placemarks->AddPlacemark(longerSewer, Site);
-  EXPECT_EQ(PlacemarkCount(), count);
-  EXPECT_FALSE(main->PlacemarkContainer);
-  const PlacemarkRefPtr replacement = Find("Sewer");
+  Placemarks->LayerRecordsChanged.AddListener(&*RoutineHost,
+                                              [&](const Guid& layer) { changedLayers.push_back(layer); });
+  Placemarks->AddPlacemark(sewerRecord, Site);
+  EXPECT_EQ(PlacemarkCount(), placemarkCount);
+  EXPECT_FALSE(sewer->PlacemarkContainer);
+  const PlacemarkRefPtr rebuiltSewer = Find("Sewer");
   auto& selector = SingletonOf<PlacemarkSelector>();
-  selector.SelectPlacemark(replacement);
-  EXPECT_EQ(selector.GetCurrentPlacemark(), replacement);
-  Placemarks->DeletePlacemark(*replacement);
-  EXPECT_EQ(PlacemarkCount(), count - 1);
+  selector.SelectPlacemark(rebuiltSewer);
+  EXPECT_EQ(selector.GetCurrentPlacemark(), rebuiltSewer);
+  Placemarks->DeletePlacemark(*rebuiltSewer);
+  EXPECT_EQ(PlacemarkCount(), placemarkCount - 1);
   selector.DeselectPlacemark();
-  EXPECT_EQ(Placemarks->FindPlacemarkRef(longerSewer->DataSourceId, longerSewer->Id), nullptr);
-  EXPECT_EQ(changedLayers, std::vector(2, longerSewer->SceneLayer));
+  EXPECT_EQ(Placemarks->FindPlacemarkRef(sewerRecord->DataSourceId, sewerRecord->Id), nullptr);
+  EXPECT_EQ(changedLayers, std::vector(2, sewerRecord->SceneLayer));
 
   // Deletes a placemark while its layer is being built from an older response.
   CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  const PlacemarkRefPtr chamber = Find("Valve chamber 2");
-  Placemarks->DeletePlacemark(*chamber);
+  const PlacemarkRefPtr valveChamber = Find("Valve chamber 2");
+  Placemarks->DeletePlacemark(*valveChamber);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_FALSE(Find("Valve chamber 2"));
 }
 
-TEST_F(SceneTest, NewPlacemarksUsePresentRenderMode) {
+TEST_F(SceneTest, NewPlacemarksUseCurrentRenderMode) {
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
   ASSERT_TRUE(Load());
   for (const auto& [title, mode] : {std::pair{"Water main", RenderMode::PitViewClippingMode},
@@ -240,41 +243,42 @@ TEST_F(SceneTest, NewPlacemarksUsePresentRenderMode) {
   }
 }
 
-TEST_F(SceneTest, SceneFollowsCalibrationAndCorrections) {
-  SceneLoadRequest request = RequestAtSite();
+TEST_F(SceneTest, CalibrationAndCorrectionsMoveScene) {
+  SceneLoadRequest request = LoadRequestAtSite();
   request.AzimuthDegrees = 90;
   request.InitialUserPosition = {1, 0, 2};
   request.InitialUserRotationAngles = {0, 30, 0};
   CameraObject->SetPosition({1, 0, 2});
   ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   EXPECT_NEAR(Scene->GetSceneRootRotation(), 300, 1e-3f);
-  EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), Site), 0, 0.02);
+  EXPECT_NEAR(GeoCoordinate::Distance(LocationManager->GetUserLocation(), Site), 0, 0.02);
 
-  const auto heights = [&] {
+  const auto rootHeights = [&] {
     return std::pair(Scene->GetLandscapeRelatedRootContainer().Position().y,
                      Scene->GetEllipsoidalRootContainer().Position().y);
   };
-  const auto [terrain, ellipsoid] = heights();
+  const auto [initialTerrainHeight, initialEllipsoidHeight] = rootHeights();
   Scene->LiftSceneRoot(1);
-  EXPECT_NEAR(heights().first, terrain + 1, 1e-4f);
-  EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().first, initialTerrainHeight + 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight + 1, 1e-4f);
   Scene->UpdateSurfaceOffset(2);
-  EXPECT_NEAR(heights().second, ellipsoid - 1, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight - 1, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
-  // With the receiver's heights, the surface offset is ignored, and lifts do not move the ellipsoid.
+  // While the receiver's heights are used, the surface offset is ignored, and lifting the scene does not move the
+  // ellipsoid.
   Scene->OnIsGnssElevationEnabledChanged(true);
   Run(Scene->LiftSceneRootWithAnimation(1));
-  EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);
-  EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
-  Scene->SetGnssHeightsAvailable(false);  // the ellipsoid stays, but moves with the ground from now on
+  EXPECT_NEAR(rootHeights().first, initialTerrainHeight + 2, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight + 1, 1e-4f);
+  Scene->SetGnssHeightsAvailable(false);  // from now on, lifting the scene also moves the ellipsoid
   Scene->LiftSceneRoot(-1);
-  EXPECT_NEAR(heights().second, ellipsoid, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::Internal);
-  EXPECT_NEAR(heights().second, ellipsoid - 2, 1e-4f);
+  EXPECT_NEAR(rootHeights().second, initialEllipsoidHeight - 2, 1e-4f);
 
-  const GeoCoordinate target(Site.Latitude + 0.0002, Site.Longitude);
-  Scene->TranslateSceneRoot(target, true);
-  EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), target), 0, 0.05);
+  const GeoCoordinate targetLocation(Site.Latitude + 0.0002, Site.Longitude);
+  Scene->TranslateSceneRoot(targetLocation, true);
+  EXPECT_NEAR(GeoCoordinate::Distance(LocationManager->GetUserLocation(), targetLocation), 0, 0.05);
 }
 
 }  // namespace

@@ -19,10 +19,10 @@ TEST(Cursor, FindsObjectAtScreenCentre) {
   const auto pipe = SceneObject::Create("Pipe"), wall = SceneObject::Create("Wall");
   for (SceneObject* object : {pipe.Get(), wall.Get()}) object->Add<BoxCollider>();  // cubes with sides of 1 m
   const struct {
-    float Pipe, Wall;  // distance in metres
+    float PipeDistance, WallDistance;  // metres
     const char* WallTag;
     const char* WallLayer;
-    const char* Hit;
+    const char* ExpectedHit;
   } cases[]{{50, 60, "Untagged", "Default", "Pipe"},
             {50, 20, "Untagged", "Default", "Wall"},
             {50, 20, "Occlusion", "Default", ""},
@@ -30,16 +30,17 @@ TEST(Cursor, FindsObjectAtScreenCentre) {
             {24, 20, "Untagged", TRANSPARENT_LAYER, "Pipe"},
             {26, 20, "Untagged", TRANSPARENT_LAYER, "Wall"},
             {101, 102, "Untagged", "Default", ""}};
-  for (const auto& [pipeDistance, wallDistance, tag, layer, hit] : cases) {
+  for (const auto& [pipeDistance, wallDistance, wallTag, wallLayer, expectedHitName] : cases) {
     pipe->SetPosition({1 + pipeDistance, 0, 0});
     wall->SetPosition({1 + wallDistance, 0, 0});
-    wall->SetTag(tag);
-    wall->SetLayer(LayerByName(layer));
+    wall->SetTag(wallTag);
+    wall->SetLayer(LayerByName(wallLayer));
     rig.RunFrames();
-    EXPECT_EQ(cursor.HitObject() ? cursor.HitObject()->Name() : "", hit);
-    EXPECT_EQ(cursor.IsGazingAtObject(), *hit != 0);
-    const float distance = *hit ? (std::string_view(hit) == "Pipe" ? pipeDistance : wallDistance) - 0.5f : 100;
-    EXPECT_NEAR(cursor.GetFocusPoint().x, 1 + distance, 1e-3f);
+    EXPECT_EQ(cursor.HitObject() ? cursor.HitObject()->Name() : "", expectedHitName);
+    EXPECT_EQ(cursor.IsGazingAtObject(), *expectedHitName != 0);
+    const float expectedDistance =
+        *expectedHitName ? (std::string_view(expectedHitName) == "Pipe" ? pipeDistance : wallDistance) - 0.5f : 100;
+    EXPECT_NEAR(cursor.GetFocusPoint().x, 1 + expectedDistance, 1e-3f);
   }
 }
 
@@ -85,92 +86,97 @@ TEST(Selection, RaisesEventsInOrder) {
 class LayersTest : public ::testing::Test {
  protected:
   // Sets an active company with the layers A to D, which have these names. Layer B is off by default.
-  void SetActiveCompany(const std::string& slug, const std::string& team, const std::array<const char*, 4>& names) {
+  void SetActiveCompany(const std::string& slug, const std::string& team,
+                        const std::array<const char*, 4>& layerNames) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Id = *Guid::Parse("01234567-89ab-cdef-0123-456789abcdef");
     company->Slug = slug;
     company->TeamSlug = team;
-    for (std::size_t i = 0; i < names.size(); ++i) company->Layers.push_back({Ids[i], names[i], i == 1});
+    for (std::size_t i = 0; i < layerNames.size(); ++i) company->Layers.push_back({LayerIds[i], layerNames[i], i == 1});
     Session.SetProperty("ActiveCompany", CompanyPtr(company));
     Session.SetProperty("ActiveCompanyId", company->Id);
     Session.SetProperty("ActiveTeamSlug", team);
   }
-  std::string Letters(const std::vector<Guid>& layers) const {
-    std::string text;
+  std::string LettersOf(const std::vector<Guid>& layers) const {
+    std::string letters;
     for (const Guid& layer : layers)
-      text += static_cast<char>('A' + (std::find(Ids.begin(), Ids.end(), layer) - Ids.begin()));
-    return text;
+      letters += static_cast<char>('A' + (std::find(LayerIds.begin(), LayerIds.end(), layer) - LayerIds.begin()));
+    return letters;
   }
   std::string ActiveLayers(LayersGroup group) {
-    return Letters(Layers.GetSceneLayersOptions().ActiveSceneLayers(group));
+    return LettersOf(LayersManager.GetSceneLayersOptions().ActiveSceneLayers(group));
   }
-  std::string AvailableLayers(LayersGroup group) { return Letters(Layers.GetSceneLayersOptions().SceneLayers(group)); }
+  std::string AvailableLayers(LayersGroup group) {
+    return LettersOf(LayersManager.GetSceneLayersOptions().SceneLayers(group));
+  }
 
   TestRig Rig;
-  const std::array<Guid, 4> Ids{Guid::New(), Guid::New(), Guid::New(), Guid::New()};
+  const std::array<Guid, 4> LayerIds{Guid::New(), Guid::New(), Guid::New(), Guid::New()};
   ExecutionContext& Session = SceneObject::Create("Session")->Add<ExecutionContext>();
-  SceneLayersManager& Layers = SceneObject::Create("Layers")->Add<SceneLayersManager>();
+  SceneLayersManager& LayersManager = SceneObject::Create("Layers")->Add<SceneLayersManager>();
 };
 
-TEST_F(LayersTest, StoresChoicePerTeamUntilSignIn) {
+TEST_F(LayersTest, StoresLayerChoiceForEachTeam) {
   SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(AvailableLayers(LayersGroup::All), "ABCD");
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
   std::string events;
-  Layers.OnActiveSceneLayersChanged.AddListener(
-      &Layers, [&](LayersGroup, const SceneLayersOptions&, const auto& added, const auto& removed) {
-        events += "+" + Letters(added) + "-" + Letters(removed) + " ";
+  LayersManager.OnActiveSceneLayersChanged.AddListener(
+      &LayersManager, [&](LayersGroup, const SceneLayersOptions&, const auto& added, const auto& removed) {
+        events += "+" + LettersOf(added) + "-" + LettersOf(removed) + " ";
       });
-  Layers.SetActiveLayersForGroup(LayersGroup::All, {Ids[2], Ids[1], Ids[1]});
+  LayersManager.SetActiveLayersForGroup(LayersGroup::All, {LayerIds[2], LayerIds[1], LayerIds[1]});
   EXPECT_EQ(events, "+B-AD ");
   SetActiveCompany("acme", "NORTH", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "CBB");
-  Layers.SetSceneLayerOptions(Session.ActiveCompanyId(), "north", {Ids[0], Ids[1]}, {Ids[0]}, LayersGroup::All);
+  LayersManager.SetSceneLayerOptions(Session.ActiveCompanyId(), "north", {LayerIds[0], LayerIds[1]}, {LayerIds[0]},
+                                     LayersGroup::All);
   EXPECT_EQ(events, "+B-AD +A-CB ");
   EXPECT_EQ(AvailableLayers(LayersGroup::All) + AvailableLayers(LayersGroup::Map3D), "AB");
   SetActiveCompany("acme", "south", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
   SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "A");
-  Layers.ResetLayerChoices();
+  LayersManager.ResetLayerChoices();
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
 }
 
-TEST_F(LayersTest, KeepsChoiceWhenOfficeChangesLayers) {
+TEST_F(LayersTest, KeepsUsersChoiceWhenCompanyLayersChange) {
   SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
-  const CompanyPtr all = Session.ActiveCompany();
-  const auto setCompanyLayers = [&](std::string_view layers) {
-    const auto company = std::make_shared<CompanyViewModel>(*all);
-    std::erase_if(company->Layers, [&](const auto& layer) { return layers.find(Letters({layer.Id})) == layers.npos; });
+  const CompanyPtr companyWithAllLayers = Session.ActiveCompany();
+  const auto setCompanyLayers = [&](std::string_view layerLetters) {
+    const auto company = std::make_shared<CompanyViewModel>(*companyWithAllLayers);
+    std::erase_if(company->Layers,
+                  [&](const auto& layer) { return layerLetters.find(LettersOf({layer.Id})) == layerLetters.npos; });
     Session.SetProperty("ActiveCompany", CompanyPtr(company));
   };
   setCompanyLayers("ABC");
-  Layers.SetActiveLayersForGroup(LayersGroup::All, {Ids[0], Ids[1]});
+  LayersManager.SetActiveLayersForGroup(LayersGroup::All, {LayerIds[0], LayerIds[1]});
   setCompanyLayers("BCD");
   EXPECT_EQ(ActiveLayers(LayersGroup::All) + " " + AvailableLayers(LayersGroup::All), "BD BCD");
   setCompanyLayers("CD");
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "D");
   setCompanyLayers("BCD");
   EXPECT_EQ(ActiveLayers(LayersGroup::All), "D");  // layer B is off by default
-  EXPECT_FALSE(Layers.AreAllLayersOff());
-  Layers.SetActiveLayersForGroup(LayersGroup::All, {});
-  EXPECT_TRUE(Layers.AreAllLayersOff());
+  EXPECT_FALSE(LayersManager.AreAllLayersOff());
+  LayersManager.SetActiveLayersForGroup(LayersGroup::All, {});
+  EXPECT_TRUE(LayersManager.AreAllLayersOff());
   setCompanyLayers("");
-  EXPECT_FALSE(Layers.AreAllLayersOff());
+  EXPECT_FALSE(LayersManager.AreAllLayersOff());
 }
 
 TEST_F(LayersTest, SomeCompaniesHaveOwnMapLayers) {
   const struct {
     const char* Slug;
-    std::array<const char*, 4> Names;
-    const char *Cube, *Map;  // letters of the available layers, then of the active ones
+    std::array<const char*, 4> LayerNames;
+    const char *CubeLayers, *MapLayers;  // letters of the map's available layers, then of its active layers
   } cases[]{{"acme", {"Water", "Gas", "Sewer", "Area"}, "ABCD ACD", "ABCD ACD"},
             {"Talvenworks-com", {"area", "Electric", "Sanitary sewer", "WATER"}, "DBA DBA", "DBA DB"},
             {"dunhaven", {"Markers", "Pads", "Fracs", "Microseismic 3"}, "CDB CDB", "AB AB"}};
-  for (const auto& [slug, names, cube, map] : cases) {
-    SetActiveCompany(slug, slug, names);
-    EXPECT_EQ(AvailableLayers(LayersGroup::Cube3D) + " " + ActiveLayers(LayersGroup::Cube3D), cube) << slug;
-    EXPECT_EQ(AvailableLayers(LayersGroup::Map3D) + " " + ActiveLayers(LayersGroup::Map3D), map) << slug;
+  for (const auto& [slug, layerNames, cubeLayers, mapLayers] : cases) {
+    SetActiveCompany(slug, slug, layerNames);
+    EXPECT_EQ(AvailableLayers(LayersGroup::Cube3D) + " " + ActiveLayers(LayersGroup::Cube3D), cubeLayers) << slug;
+    EXPECT_EQ(AvailableLayers(LayersGroup::Map3D) + " " + ActiveLayers(LayersGroup::Map3D), mapLayers) << slug;
   }
 }
 

@@ -9,9 +9,10 @@ namespace {
 TEST(CustomRayCast, InterpolatesHeightInGrid) {
   const struct {
     float Offset;
-    int Index;
+    int CellNumber;
   } cells[]{{0, 1}, {1, 1}, {2.00005f, 2}, {2.0002f, 3}};
-  for (const auto& [offset, index] : cells) EXPECT_EQ(CustomRayCast::GetIndexOfSection(1, offset), index) << offset;
+  for (const auto& [offset, cellNumber] : cells)
+    EXPECT_EQ(CustomRayCast::GetIndexOfSection(1, offset), cellNumber) << offset;
 
   const std::vector<float> heights{0, 1, 2, 3, 4, 5, 6, 7, 8};
   const struct {
@@ -39,19 +40,20 @@ TEST(SurfaceTile, HasHeightsOnlyInsideTile) {
   Vector3 hit;
   EXPECT_TRUE(surface.RaycastToHighPoly({{10, 20, 0}, -UP}, 100, hit));
   EXPECT_NEAR(hit.y, 6, 1e-4f);
-  RayHit other;
-  EXPECT_FALSE(CastRay({{10, 20, 0}, -UP}, 100, ALL_LAYERS & ~LayerMask("Ignore Raycast"), other));
+  RayHit rayHit;
+  EXPECT_FALSE(CastRay({{10, 20, 0}, -UP}, 100, ALL_LAYERS & ~LayerMask("Ignore Raycast"), rayHit));
 }
 
 // The drawn mesh has fewer vertices than the height data.
-TEST(SurfaceTile, RaycastUsesExactHeights) {
+TEST(SurfaceTile, RaycastIsMoreExactThanMesh) {
   TestRig rig;
   auto& surface = SceneObject::Create("Tile")->Add<Surface>();
   surface.Initialize(160, {});
-  constexpr int COLUMNS = 33;  // heights in a row, 5 m apart
-  std::vector<float> heights(COLUMNS * COLUMNS);
-  for (int row = 0; row < COLUMNS; ++row) heights[static_cast<std::size_t>(row * COLUMNS + 18)] = 1;  // a ridge at 10 m
-  surface.SetHeights(std::move(heights), COLUMNS);
+  constexpr int GRID_SIZE = 33;  // heights in a row, 5 m apart
+  std::vector<float> heights(GRID_SIZE * GRID_SIZE);
+  for (int row = 0; row < GRID_SIZE; ++row)
+    heights[static_cast<std::size_t>(row * GRID_SIZE + 18)] = 1;  // a ridge 10 m east of the centre
+  surface.SetHeights(std::move(heights), GRID_SIZE);
   surface.ElevateMesh();
   Vector3 hit;
   ASSERT_TRUE(surface.RaycastToHighPoly({{0, 1.5f, 0}, glm::normalize(Vector3(10, -1, 0))}, 50, hit));
@@ -78,60 +80,68 @@ TEST_F(SceneTest, LoadsTerrainRoundUser) {
   Rig.Wait(0.4);
   EXPECT_EQ(RequestCount("/tiledata/"), 12);
 
-  CameraObject->SetPosition({1000, 0, 0});  // here the curvature of the Earth lowers the ground by 8 cm
+  CameraObject->SetPosition({1000, 0, 0});  // 1 km away, the curvature of the Earth lowers the ground by 8 cm
   terrain.CheckLoadNeeded();
   EXPECT_TRUE(Rig.RunUntil([&] { return terrain.FindSurfacePoint({1000, 0, 0}).has_value(); }));
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
-// Distant terrain must not be shifted: on a steep hill, some metres to the side make heights wrong by decimetres.
+// Distant terrain must have its exact position. On a steep hill, an error of some metres to the side would make heights
+// wrong by decimetres.
 TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
   LandscapeProvider& terrain = Scene->GetLandscapeProvider();
   ASSERT_TRUE(Load());
-  const Vector3 offset(2000, 0, -3000);
-  CameraObject->SetPosition(offset);
+  const Vector3 distantPosition(2000, 0, -3000);
+  CameraObject->SetPosition(distantPosition);
   terrain.CheckLoadNeeded();
-  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsComplete(); }));
-  const TileId tile = TileId::CoordinateToTileId(Location->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
-  const SceneObject* ground = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
-  ASSERT_TRUE(ground);
-  EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(ground->Position()).IgnoreAltitude(), tile.Center()), 0.01);
+  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsTerrainComplete(); }));
+  const TileId tile = TileId::CoordinateToTileId(LocationManager->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
+  const SceneObject* tileObject = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
+  ASSERT_TRUE(tileObject);
+  EXPECT_LT(
+      GeoCoordinate::Distance(LocationManager->GetLocation(tileObject->Position()).IgnoreAltitude(), tile.Center()),
+      0.01);
   for (float x = -150; x < 150; x += 0.7f)  // also at the borders of tiles
     for (float z = -150; z < 150; z += 7.3f)
-      ASSERT_TRUE(terrain.FindSurfacePoint(offset + Vector3(x, 0, z))) << x << " " << z;
+      ASSERT_TRUE(terrain.FindSurfacePoint(distantPosition + Vector3(x, 0, z))) << x << " " << z;
 }
 
-TEST_F(SceneTest, TerrainIsVisibleInGridModes) {
+TEST_F(SceneTest, GridModesMakeTerrainVisible) {
   ASSERT_TRUE(Load());
-  const auto& tile = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
-  const auto isVisible = [&] { return tile.IsActiveAndEnabled() && tile.SharedMaterial()->MainColour().A > 0; };
+  const auto& tileRenderer = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
+  const auto isTerrainVisible = [&] {
+    return tileRenderer.IsActiveAndEnabled() && tileRenderer.SharedMaterial()->MainColour().A > 0;
+  };
   using enum SurfaceGridMode;
-  EXPECT_FALSE(isVisible());
+  EXPECT_FALSE(isTerrainVisible());
   for (const SurfaceGridMode mode : {Radius, None, Visible, RadiusWithoutGlobalTransparency, None}) {
     Scene->SetSurfaceGridMode(mode);
-    EXPECT_EQ(isVisible(), mode != None) << ToText(mode);
+    EXPECT_EQ(isTerrainVisible(), mode != None) << ToText(mode);
   }
-  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // a green ground, as for debugging
-  EXPECT_TRUE(isVisible());
+  Scene->GetLandscapeProvider().TileMaterials().Default->SetMainColour(
+      {0, 1, 0, 1});  // a green ground, as for debugging
+  EXPECT_TRUE(isTerrainVisible());
 }
 
-TEST_F(SceneTest, HasTerrainAtEdgeOfTile) {
+TEST_F(SceneTest, FindsGroundAtTileEdge) {
   const TileId tile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
-  const auto longitude = [](double column) { return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180; };
-  for (const double edge : {longitude(tile.X()) + 1e-7, longitude(tile.X() + 1) - 1e-7}) {
-    SceneLoadRequest request = RequestAtSite();
-    request.StartLocation.Longitude = edge;
+  const auto longitudeOfColumn = [](double column) {
+    return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180;
+  };
+  for (const double edgeLongitude : {longitudeOfColumn(tile.X()) + 1e-7, longitudeOfColumn(tile.X() + 1) - 1e-7}) {
+    SceneLoadRequest request = LoadRequestAtSite();
+    request.StartLocation.Longitude = edgeLongitude;
     Run<bool>(Scene->LoadSceneAfterProcessesStop(request));
-    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({0, 100, 0}).y, -USER_HEIGHT, 1e-3f) << edge;
+    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({0, 100, 0}).y, -USER_HEIGHT, 1e-3f) << edgeLongitude;
   }
 }
 
 TEST_F(SceneTest, GroundHeightIsCorrectWithoutTerrain) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
 
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected, 0 will be used"), 1);
   Server.ClearFaults();
@@ -143,15 +153,15 @@ TEST_F(SceneTest, GroundHeightIsCorrectWithoutTerrain) {
 }
 
 TEST_F(SceneTest, LoadsMissingTerrainLater) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
-  const int searches = RequestCount("/placemarks/inradius");
-  int changes = 0;
-  const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
+  const int searchCount = RequestCount("/placemarks/inradius");
+  int surfaceChangeCount = 0;
+  const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++surfaceChangeCount; });
   Rig.Wait(16.7);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // all placemarks were loaded with the first request
-  EXPECT_EQ(changes, 0);                                      // no object has to change its height
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searchCount);  // all placemarks were loaded with the first request
+  EXPECT_EQ(surfaceChangeCount, 0);                              // no object has to change its height
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
@@ -160,7 +170,7 @@ TEST_F(SceneTest, LoadsMissingTerrainLater) {
 }
 
 TEST_F(SceneTest, LateTerrainMakesPipesUnderground) {
-  Server.Fail({.Path = "/tiledata/", .Status = 500});
+  Server.AddFault({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
@@ -168,14 +178,15 @@ TEST_F(SceneTest, LateTerrainMakesPipesUnderground) {
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
 }
 
-// The scene starts beside a hill whose tile is loaded later. The mains start where terrain is loaded.
+// The scene starts beside a hill whose tile is loaded later. The gas main along the street crosses the border of this
+// tile.
 TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
-  SceneLoadRequest request = RequestAtSite();
-  const GeoCoordinate offset = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
-  request.StartLocation = {Site.Latitude + offset.Latitude, Site.Longitude + offset.Longitude};
-  Location->UpdateOriginLocation(request.StartLocation);
-  const TileId hill = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
-  Server.Fail({.Path = "/tiledata/" + ToText(hill), .Status = 500});
+  SceneLoadRequest request = LoadRequestAtSite();
+  const GeoCoordinate degreesFromSite = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
+  request.StartLocation = {Site.Latitude + degreesFromSite.Latitude, Site.Longitude + degreesFromSite.Longitude};
+  LocationManager->UpdateOriginLocation(request.StartLocation);
+  const TileId hillTile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
+  Server.AddFault({.Path = "/tiledata/" + ToText(hillTile), .Status = 500});
   EXPECT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   const auto areGasMainsUnderground = [&] {
     return std::ranges::all_of(Placemarks->GetAllPlacemasks(), [](const PlacemarkRefPtr& placemark) {
@@ -183,17 +194,17 @@ TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
     });
   };
   EXPECT_FALSE(areGasMainsUnderground());  // the hill's height is not known yet
-  const PlacemarkRefPtr nearStart = Find("Manhole 9"), onHill = Find("Storm drain");
-  ASSERT_TRUE(nearStart && onHill);
+  const PlacemarkRefPtr manholeNearStart = Find("Manhole 9"), drainOnHill = Find("Storm drain");
+  ASSERT_TRUE(manholeNearStart && drainOnHill);
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_TRUE(areGasMainsUnderground());
-  EXPECT_TRUE(nearStart->PlacemarkContainer);
-  EXPECT_FALSE(onHill->PlacemarkContainer);
+  EXPECT_TRUE(manholeNearStart->PlacemarkContainer);
+  EXPECT_FALSE(drainOnHill->PlacemarkContainer);
 }
 
-TEST_F(SceneTest, UsesTerrainHeightIfServiceFails) {
-  Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
+TEST_F(SceneTest, UsesTerrainIfHeightServiceFails) {
+  Server.AddFault({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   Scene->SetLandscapeMode(true);

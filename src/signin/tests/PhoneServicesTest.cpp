@@ -14,8 +14,8 @@ TEST_F(SessionTest, StoresSecretsEncrypted) {
     EXPECT_EQ(storage.Load("key%2F"), text);
   }
   storage.Save("key%2F", "secret");
-  const std::string content = ReadFile(System->Folder / "key%2F.xml");
-  EXPECT_EQ(content.find("secret"), std::string::npos);
+  const std::string fileContent = ReadFile(System->Folder / "key%2F.xml");
+  EXPECT_EQ(fileContent.find("secret"), std::string::npos);
   storage.Remove("key%2F");
   EXPECT_EQ(storage.Load("key%2F"), std::nullopt);
   storage.Remove("key%2F");
@@ -26,39 +26,39 @@ TEST_F(SessionTest, StoresSecretsEncrypted) {
 TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
   const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   storage.Save("good", "secret");
-  const std::string validFile = ReadFile(System->Folder / "good.xml");
-  std::string changedFile = validFile;
-  changedFile[validFile.size() / 2] ^= 1;
+  const std::string validFileContent = ReadFile(System->Folder / "good.xml");
+  std::string changedFileContent = validFileContent;
+  changedFileContent[validFileContent.size() / 2] ^= 1;
   struct Case {
     const char* Name;
-    std::string Content;
-    std::optional<std::string> Text;
+    std::string FileContent;
+    std::optional<std::string> ExpectedText;
   };
-  for (const Case& stored :
+  for (const Case& storedFile :
        std::vector<Case>{{"a plain document of an earlier version",
                           "\xEF\xBB\xBF<?xml version=\"1.0\"?>\r\n<string>a&lt;&#x41;</string>", "a<A"},
                          {"another type", "<?xml version=\"1.0\"?><int>5</int>", {}},
                          {"an unfinished document", "<string>abc", {}},
                          {"a wrong entity", "<string>a&nbsp;</string>", {}},
                          {"nothing", "", {}},
-                         {"changed", changedFile, {}},
-                         {"cut", validFile.substr(0, 20), {}},
-                         {"the file of another key", validFile, {}}}) {
-    ReplaceFile(System->Folder / "other.xml", stored.Content);
-    EXPECT_EQ(storage.Load("other"), stored.Text) << stored.Name;
+                         {"changed", changedFileContent, {}},
+                         {"cut", validFileContent.substr(0, 20), {}},
+                         {"the file of another key", validFileContent, {}}}) {
+    ReplaceFile(System->Folder / "other.xml", storedFile.FileContent);
+    EXPECT_EQ(storage.Load("other"), storedFile.ExpectedText) << storedFile.Name;
   }
 }
 
 TEST_F(SessionTest, DecodesLinkParametersLikeFormData) {
-  auto& receiver = SingletonOf<DeepLinkReceiver>();
-  std::vector<std::string> directMessages;
-  const auto listening =
-      receiver.GnssDirectMessageReceived.Subscribe([&](const std::string& link) { directMessages.push_back(link); });
+  auto& linkReceiver = SingletonOf<DeepLinkReceiver>();
+  std::vector<std::string> gnssDirectMessages;
+  const auto messageSubscription = linkReceiver.GnssDirectMessageReceived.Subscribe(
+      [&](const std::string& link) { gnssDirectMessages.push_back(link); });
   struct Case {
     const char* Link;
-    std::string Read;
+    std::string ExpectedData;
   };
-  for (const auto& [link, read] : std::vector<Case>{
+  for (const auto& [link, expectedData] : std::vector<Case>{
            {"dranokplom://any/path?action=sharedlink&token=T&company-slug=C&team-slug=S", "T C S SharedLink"},
            {"DRANOKPLOM:?Token=a+b%2B%C3%A9&TOKEN=2&action=SharedLink#token=3", "a b+é,2   OneTimeToken"},
            {"dranokplom://open", "   OneTimeToken"},
@@ -66,14 +66,14 @@ TEST_F(SessionTest, DecodesLinkParametersLikeFormData) {
            {"https://open?token=T", ""},
            {"no link?token=T", ""},
            {"", ""}}) {
-    receiver.OnDeeplink(link);
-    std::string text;
-    for (const SignInTokenData& data : receiver.GetLatestSignInTriggeredEvents())
-      text = Join({data.Data, data.CompanySlug, data.TeamSlug, ToText(data.Type)}, " ");
-    EXPECT_EQ(text, read) << link;
+    linkReceiver.OnDeeplink(link);
+    std::string receivedData;
+    for (const SignInTokenData& tokenData : linkReceiver.GetLatestSignInTriggeredEvents())
+      receivedData = Join({tokenData.Data, tokenData.CompanySlug, tokenData.TeamSlug, ToText(tokenData.Type)}, " ");
+    EXPECT_EQ(receivedData, expectedData) << link;
   }
-  receiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
-  EXPECT_EQ(directMessages, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
+  linkReceiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
+  EXPECT_EQ(gnssDirectMessages, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
   EXPECT_EQ(Rig->LogCount("token="), 0);
   EXPECT_EQ(Rig->LogCount("message="), 0);
 }
@@ -85,25 +85,25 @@ TEST_F(SessionTest, StoresLinkThatStartedApplication) {
 }
 
 TEST_F(SessionTest, CancelEndsQrCodeScan) {
-  auto& detector = SingletonOf<QrCodeDetector>();
-  auto scanning = AsTask(detector.ScanQrCodeWithRetry());
-  RunCoroutine(scanning, detector);
+  auto& qrCodeDetector = SingletonOf<QrCodeDetector>();
+  auto scanTask = AsTask(qrCodeDetector.ScanQrCodeWithRetry());
+  RunCoroutine(scanTask, qrCodeDetector);
   Rig->Wait(25);  // longer than the first attempt to find a code
   EXPECT_EQ(Rig->LogCount("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
-  detector.CancelQrCodeScanning();
+  qrCodeDetector.CancelQrCodeScanning();
   EXPECT_FALSE(FindObject("QrCodeFrame"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return scanning.IsCompleted(); }, 1));
-  EXPECT_EQ(scanning.Result(), "");
+  ASSERT_TRUE(Rig->RunUntil([&] { return scanTask.IsCompleted(); }, 1));
+  EXPECT_EQ(scanTask.Result(), "");
 }
 
 struct FakePermissions : IPermissions {
-  std::set<std::string, std::less<>> Granted, Refused;
-  std::string LastRequested;
+  std::set<std::string, std::less<>> GrantedPermissions;
+  std::string LastRequestedPermission;
   std::function<void(bool)> Answer;
-  bool IsGranted(std::string_view permission) const override { return Granted.contains(permission); }
+  bool IsGranted(std::string_view permission) const override { return GrantedPermissions.contains(permission); }
   void Request(const std::string& permission, std::function<void(bool)> onAnswer) override {
-    LastRequested = permission;
+    LastRequestedPermission = permission;
     Answer = std::move(onAnswer);
   }
   void OpenSystemSettings() override {}
@@ -112,75 +112,75 @@ struct FakePermissions : IPermissions {
 TEST_F(SessionTest, RequestsPermissionsOneByOne) {
   const auto phonePermissions = std::make_shared<FakePermissions>();
   CurrentPhone().Permissions = phonePermissions;
-  phonePermissions->Granted = {MobilePermissions::CAMERA};
-  const PermissionsManager permissions;
-  auto& host = SingletonOf<CompaniesManager>();
-  const auto asking = AsTask(permissions.RequestPermissions(
+  phonePermissions->GrantedPermissions = {MobilePermissions::CAMERA};
+  const PermissionsManager permissionsManager;
+  auto& routineHost = SingletonOf<CompaniesManager>();
+  const auto requestTask = AsTask(permissionsManager.RequestPermissions(
       {MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::CAMERA, MobilePermissions::LOCATION}));
-  RunCoroutine(asking, host);
+  RunCoroutine(requestTask, routineHost);
   Rig->RunFrames(5);
-  EXPECT_EQ(phonePermissions->LastRequested, MobilePermissions::EXTERNAL_STORAGE_WRITE);
+  EXPECT_EQ(phonePermissions->LastRequestedPermission, MobilePermissions::EXTERNAL_STORAGE_WRITE);
   phonePermissions->Answer(false);
   Rig->RunFrames(5);
-  EXPECT_EQ(phonePermissions->LastRequested, MobilePermissions::LOCATION);
-  EXPECT_FALSE(asking.IsCompleted());
-  EXPECT_FALSE(permissions.IsImportantPermissionsGranted());
-  phonePermissions->Granted.insert(MobilePermissions::LOCATION);
+  EXPECT_EQ(phonePermissions->LastRequestedPermission, MobilePermissions::LOCATION);
+  EXPECT_FALSE(requestTask.IsCompleted());
+  EXPECT_FALSE(permissionsManager.IsImportantPermissionsGranted());
+  phonePermissions->GrantedPermissions.insert(MobilePermissions::LOCATION);
   phonePermissions->Answer(true);
   Rig->RunFrames(2);
-  EXPECT_TRUE(asking.IsCompleted());
-  EXPECT_TRUE(permissions.IsImportantPermissionsGranted());
+  EXPECT_TRUE(requestTask.IsCompleted());
+  EXPECT_TRUE(permissionsManager.IsImportantPermissionsGranted());
 
-  bool isGranted = false;
-  host.StartRoutine(
-      permissions.RequestPermission(MobilePermissions::CAMERA, [&](auto&, bool granted) { isGranted = granted; }));
-  EXPECT_TRUE(isGranted);  // the callback is called at once
+  bool isCameraGranted = false;
+  routineHost.StartRoutine(permissionsManager.RequestPermission(
+      MobilePermissions::CAMERA, [&](auto&, bool granted) { isCameraGranted = granted; }));
+  EXPECT_TRUE(isCameraGranted);  // the callback is called at once
 }
 
 TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
-  const auto object = Instantiate(&BuildPermissionScreen, "Permissions");
-  auto& screen = *object->Get<PermissionScreenController>();
-  bool isClosed = false;
-  const auto listening = screen.OnPermissionScreenClose.Subscribe([&] { isClosed = true; });
+  const auto screenObject = Instantiate(&BuildPermissionScreen, "Permissions");
+  auto& permissionScreen = *screenObject->Get<PermissionScreenController>();
+  bool isScreenClosed = false;
+  const auto closeSubscription = permissionScreen.OnPermissionScreenClose.Subscribe([&] { isScreenClosed = true; });
   Rig->RunFrames(2);
-  EXPECT_TRUE(screen.PortraitView->IsActive());
-  EXPECT_FALSE(screen.PortraitCloseButton->Object().IsActive());
-  Screen->Now = ScreenOrientation::LandscapeLeft;
+  EXPECT_TRUE(permissionScreen.PortraitView->IsActive());
+  EXPECT_FALSE(permissionScreen.PortraitCloseButton->Object().IsActive());
+  Screen->CurrentOrientation = ScreenOrientation::LandscapeLeft;
   Rig->Wait(0.4);
-  EXPECT_FALSE(screen.PortraitView->IsActive());
-  EXPECT_TRUE(screen.LandscapeView->IsActive());
-  EXPECT_EQ(screen.LandscapePermissionsEnableText->Text().find("\n\n"), std::string::npos);
-  screen.ShowCloseButton();
-  screen.LandscapeCloseButton->Click();
-  EXPECT_TRUE(isClosed);
-  EXPECT_FALSE(object);
+  EXPECT_FALSE(permissionScreen.PortraitView->IsActive());
+  EXPECT_TRUE(permissionScreen.LandscapeView->IsActive());
+  EXPECT_EQ(permissionScreen.LandscapeInstructions->Text().find("\n\n"), std::string::npos);
+  permissionScreen.ShowCloseButton();
+  permissionScreen.LandscapeCloseButton->Click();
+  EXPECT_TRUE(isScreenClosed);
+  EXPECT_FALSE(screenObject);
 }
 
 struct FakeCredential : IDeviceCredential {
   bool HasLock = true, HasFingerprint = false;
   std::string Description;
   std::function<void(int, int)> Answer;
-  bool IsSecured() const override { return HasLock; }
+  bool HasScreenLock() const override { return HasLock; }
   bool HasEnrolledFingerprint() const override { return HasFingerprint; }
-  void Confirm(const std::string&, const std::string& description, int,
-               std::function<void(int, int)> onResult) override {
+  void RequestCredential(const std::string&, const std::string& description, int,
+                         std::function<void(int, int)> onResult) override {
     Description = description;
     Answer = std::move(onResult);
   }
 };
 
-TEST_F(SessionTest, ReportsIfUserUnlockedPhone) {
+TEST_F(SessionTest, ReportsWhetherUserUnlockedPhone) {
   const auto credential = std::make_shared<FakeCredential>();
-  CurrentPhone().Credential = credential;
+  CurrentPhone().DeviceCredential = credential;
   auto& authentication = SingletonOf<LocalAuthentication>();
-  std::string results;
-  const auto listening = authentication.AuthenticationResult.Subscribe(
-      [&](AuthenticationStatus status) { results += ToText(status) + " "; });
-  for (const int result : {-1, 0, 1}) {
+  std::string statuses;
+  const auto resultSubscription = authentication.AuthenticationResult.Subscribe(
+      [&](AuthenticationStatus status) { statuses += ToText(status) + " "; });
+  for (const int resultCode : {-1, 0, 1}) {
     EXPECT_TRUE(authentication.CallAuthenticationWithBiometrics());
-    credential->Answer(1000, result);
+    credential->Answer(1000, resultCode);
   }
-  EXPECT_EQ(results, "Succeeded Canceled Canceled ");
+  EXPECT_EQ(statuses, "Succeeded Canceled Canceled ");
   EXPECT_EQ(credential->Description, "Log in to application");
   credential->HasFingerprint = true;
   authentication.CallAuthenticationWithBiometrics();

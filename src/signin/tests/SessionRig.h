@@ -49,10 +49,10 @@ struct FakeSystem : ISystem {
 };
 
 struct FakeKeyStore : IKeyStore {
-  std::string Secret = std::string(32, 'k');
+  std::string EncryptionKey = std::string(32, 'k');
   std::string Key(std::string_view) override {
-    if (Secret.empty()) throw std::runtime_error("The key store is damaged.");
-    return Secret;
+    if (EncryptionKey.empty()) throw std::runtime_error("The key store is damaged.");
+    return EncryptionKey;
   }
 };
 
@@ -65,29 +65,30 @@ struct FakeLinks : IDeepLinks {
 
 // A camera that sees a QR code or nothing.
 struct FakeCameraFeed : ICameraImage {
-  CameraFrame Frame;
-  CameraFrame Capture(int) override { return Frame; }
+  CameraFrame CapturedFrame;
+  CameraFrame Capture(int) override { return CapturedFrame; }
   void Show(const std::string& text) {
-    constexpr int SIZE = 300;
-    const auto code = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(4).encode(text, SIZE, SIZE);
-    Image image(SIZE, SIZE);
-    for (int y = 0; y < SIZE; ++y)
-      for (int x = 0; x < SIZE; ++x) image.Set(x, SIZE - 1 - y, code.get(x, y) ? BLACK : WHITE);
-    Frame = {SIZE, SIZE, std::move(image.Rgba)};
+    constexpr int IMAGE_SIZE = 300;
+    const auto qrCode =
+        ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(4).encode(text, IMAGE_SIZE, IMAGE_SIZE);
+    Image image(IMAGE_SIZE, IMAGE_SIZE);
+    for (int y = 0; y < IMAGE_SIZE; ++y)
+      for (int x = 0; x < IMAGE_SIZE; ++x) image.SetPixel(x, IMAGE_SIZE - 1 - y, qrCode.get(x, y) ? BLACK : WHITE);
+    CapturedFrame = {IMAGE_SIZE, IMAGE_SIZE, std::move(image.Rgba)};
   }
 };
 
 struct FakeScreen : IScreen {
-  ScreenOrientation Now = ScreenOrientation::Portrait;
+  ScreenOrientation CurrentOrientation = ScreenOrientation::Portrait;
   glm::vec2 Size() const override { return ScreenSize(); }
   PixelRectangle SafeArea() const override { return {0, 0, Size().x, Size().y}; }
   float DotsPerInch() const override { return 254; }
   float Density() const override { return 1.5f; }
   float StatusBarHeight() const override { return 0; }
   float NavigationBarHeight() const override { return 0; }
-  PixelRectangle VisibleFrame() const override { return SafeArea(); }
-  ScreenOrientation Orientation() const override { return Now; }
-  ScreenOrientation HeldOrientation() const override { return Now; }
+  PixelRectangle UncoveredArea() const override { return SafeArea(); }
+  ScreenOrientation Orientation() const override { return CurrentOrientation; }
+  ScreenOrientation HeldOrientation() const override { return CurrentOrientation; }
   void LockOrientation(ScreenOrientation) override {}
   void AllowEveryOrientation() override {}
   void ShowKeyboard(KeyboardKind) override {}
@@ -102,10 +103,10 @@ class LinkAdapter : public IExternalSignInRequestAdapter {
   Event<> DeviceSignInRequested;
 
   Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) override {
-    auto& receiver = SingletonOf<DeepLinkReceiver>();
-    const Subscription token = receiver.SignInTriggered.Subscribe(handler);
-    for (const SignInTokenData& data : receiver.GetLatestSignInTriggeredEvents()) handler(data);
-    return token;
+    auto& linkReceiver = SingletonOf<DeepLinkReceiver>();
+    const Subscription subscription = linkReceiver.SignInTriggered.Subscribe(handler);
+    for (const SignInTokenData& tokenData : linkReceiver.GetLatestSignInTriggeredEvents()) handler(tokenData);
+    return subscription;
   }
   bool HasUnprocessedSignIn() const override {
     return SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
@@ -120,15 +121,15 @@ class LinkAdapter : public IExternalSignInRequestAdapter {
 
 class SessionTest : public ::testing::Test {
  protected:
-  using Lock = CompaniesManager::Lock;
+  using UnlockCheck = CompaniesManager::UnlockCheck;
 
   SessionTest() {
-    static const bool isStarted = [] {
+    static const bool isInitialised = [] {
       LoadLocalisation(ResourceFolder() / "Localisation");
       LogManager::SetFactory(std::make_shared<CustomLogFactory>());
       return true;
     }();
-    (void)isStarted;
+    (void)isInitialised;
     SetScreenSize(400, 800);
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     StartApplication();
@@ -138,7 +139,8 @@ class SessionTest : public ::testing::Test {
     StopHttp();
   }
 
-  // Call it again to simulate a restart. During each request, the clock pauses for up to maxClockPauseSeconds.
+  // Call this function again to simulate a restart. During each request, the virtual clock pauses for up to
+  // maxClockPauseSeconds of real time.
   void StartApplication(double maxClockPauseSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
@@ -153,14 +155,14 @@ class SessionTest : public ::testing::Test {
     Rig->RunFrames();
   }
 
-  EntryManager& StartEntry(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
-    auto& entry = SceneObject::Create("Main")->Add<EntryManager>();
-    entry.InitData(&SingletonOf<QrCodeDetector>(), Adapter, task);
-    Events.clear();
-    entry.CompanySelected.AddListener(&entry, [this] { Events += "selected "; });
-    entry.SignInCanceled.AddListener(&entry, [this] { Events += "cancelled "; });
-    entry.CompanyMenuRequested.AddListener(&entry, [this](bool, bool) { Events += "menu "; });
-    return entry;
+  EntryManager& StartEntryManager(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
+    auto& entryManager = SceneObject::Create("Main")->Add<EntryManager>();
+    entryManager.InitData(&SingletonOf<QrCodeDetector>(), SignInAdapter, task);
+    RaisedEvents.clear();
+    entryManager.CompanySelected.AddListener(&entryManager, [this] { RaisedEvents += "selected "; });
+    entryManager.SignInCanceled.AddListener(&entryManager, [this] { RaisedEvents += "cancelled "; });
+    entryManager.CompanyMenuRequested.AddListener(&entryManager, [this](bool, bool) { RaisedEvents += "menu "; });
+    return entryManager;
   }
 
   Task<> Run(Routine routine) {
@@ -175,7 +177,8 @@ class SessionTest : public ::testing::Test {
     Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   }
 
-  // Like RunUntil(), but waits 1 ms for responses in each frame. For tests in which the clock does not wait for them.
+  // Like RunUntil(), but sleeps 1 ms in each frame, so that responses can arrive. For tests that set
+  // maxClockPauseSeconds to 0.
   bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -196,11 +199,11 @@ class SessionTest : public ::testing::Test {
   }
   // Returns the number of visible toasts with this text.
   static int ToastCount(std::string_view text) {
-    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+    const auto toasts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
     return static_cast<int>(
-        std::count_if(texts.begin(), texts.end(), [&](auto* toast) { return toast->Text() == text; }));
+        std::count_if(toasts.begin(), toasts.end(), [&](auto* toast) { return toast->Text() == text; }));
   }
-  static bool IsSignInVisible() { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }
+  static bool IsSignInScreenVisible() { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }
 
   DemoServer Server;
   const std::shared_ptr<FakeSystem> System = std::make_shared<FakeSystem>();
@@ -208,10 +211,10 @@ class SessionTest : public ::testing::Test {
   const std::shared_ptr<FakeLinks> Links = std::make_shared<FakeLinks>();
   const std::shared_ptr<FakeCameraFeed> CameraFeed = std::make_shared<FakeCameraFeed>();
   const std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
-  const std::shared_ptr<LinkAdapter> Adapter = std::make_shared<LinkAdapter>();
+  const std::shared_ptr<LinkAdapter> SignInAdapter = std::make_shared<LinkAdapter>();
   std::unique_ptr<TestRig> Rig;
   Ref<ExecutionContext> Session;
-  std::string Events;  // events of EntryManager so far
+  std::string RaisedEvents;  // names of the events that EntryManager or the company menu has raised
 };
 
 }  // namespace plom

@@ -22,17 +22,17 @@ class SiteGround {
   // Ignores lines with other commands.
   void Read(const FileLine& line);
   // Returns metres above the site's origin, for a position in metres east and north of it.
-  double HeightAt(double east, double north) const { return SlopeAt(east, north) + HillsAt(east, north); }
-  double HillsAt(double east, double north) const;  // metres above the slope; negative in a hollow
+  double HeightAt(double east, double north) const { return SlopeHeightAt(east, north) + HillHeightAt(east, north); }
+  double HillHeightAt(double east, double north) const;  // metres above the slope; negative in a hollow
 
-  double RiseEast() const { return _riseEast; }
-  double RiseNorth() const { return _riseNorth; }
+  double SlopeEast() const { return _slopeEast; }
+  double SlopeNorth() const { return _slopeNorth; }
   const std::vector<Hill>& Hills() const { return _hills; }
 
  private:
-  double SlopeAt(double east, double north) const;
+  double SlopeHeightAt(double east, double north) const;
 
-  double _riseEast = 0, _riseNorth = 0;
+  double _slopeEast = 0, _slopeNorth = 0;
   std::vector<Hill> _hills;
 };
 

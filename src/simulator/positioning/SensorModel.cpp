@@ -18,11 +18,11 @@ double UniformRandom(std::uint64_t value) {
 }
 
 // Returns approximately normal noise with a standard deviation of 1.
-double NoiseAt(std::uint64_t seed, std::int64_t step) {
-  constexpr std::uint64_t TERMS = 12;
+double NormalNoise(std::uint64_t seed, std::int64_t step) {
+  constexpr std::uint64_t RANDOM_NUMBER_COUNT = 12;
   double sum = -6;
-  for (std::uint64_t i = 0; i < TERMS; ++i)
-    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * TERMS + i);
+  for (std::uint64_t i = 0; i < RANDOM_NUMBER_COUNT; ++i)
+    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * RANDOM_NUMBER_COUNT + i);
   return sum;
 }
 
@@ -34,58 +34,63 @@ double NoiseTimeAt(const TruePose& pose) {
 }  // namespace
 
 double SmoothNoise(std::uint64_t seed, double seconds) {
-  constexpr double STEP_SECONDS = 5;
-  const double steps = seconds / STEP_SECONDS;
-  const auto step = static_cast<std::int64_t>(std::floor(steps));
+  constexpr double NOISE_STEP_SECONDS = 5;
+  const double elapsedSteps = seconds / NOISE_STEP_SECONDS;
+  const auto wholeSteps = static_cast<std::int64_t>(std::floor(elapsedSteps));
   // Blends two random values by sine and cosine, so that the standard deviation stays the same between them.
-  const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;
-  return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
+  const double blendAngle = (elapsedSteps - std::floor(elapsedSteps)) * std::numbers::pi / 2;
+  return std::cos(blendAngle) * NormalNoise(seed, wholeSteps) +
+         std::sin(blendAngle) * NormalNoise(seed, wholeSteps + 1);
 }
 
 SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
-                         Traits traits, Antenna antenna)
+                         Traits traits, AntennaOffset antennaOffset)
     : _walk(std::move(walk)),
       _traits(traits),
-      _antenna(std::move(antenna)),
-      _isInPhone(command == "location"),
-      _seed(std::hash<std::string_view>()(command)) {
-  static const std::vector<std::string> SENSORS{"location", "gnss", "extras", "direct", "accessory"};
-  for (const FileLine& line : scenario.Lines("silence")) {
-    if (line.OneOf(0, SENSORS) != command) continue;
-    const double from = line.Number(1, "the second it starts"), to = line.Number(2, "the second it ends");
-    if (to <= from) line.Fail("expected the end after the start.");
-    _interruptions.push_back({from, to, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
+      _antennaOffset(std::move(antennaOffset)),
+      _isSensorInPhone(command == "location"),
+      _noiseSeed(std::hash<std::string_view>()(command)) {
+  static const std::vector<std::string> SENSOR_COMMANDS{"location", "gnss", "extras", "direct", "accessory"};
+  for (const FileLine& line : scenario.FindLines("silence")) {
+    if (line.ChoiceArgument(0, SENSOR_COMMANDS) != command) continue;
+    const double startSeconds = line.NumberArgument(1, "the second it starts"),
+                 endSeconds = line.NumberArgument(2, "the second it ends");
+    if (endSeconds <= startSeconds) line.ThrowError("expected the end after the start.");
+    _interruptions.push_back(
+        {startSeconds, endSeconds, line.ArgumentCount() > 3 && line.ChoiceArgument(3, {"off"}) == "off"});
   }
 }
 
-SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
-  constexpr double DEFAULT_DELAY = 0.2, DEFAULT_RATE = 5;
-  Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, DEFAULT_DELAY, "seconds of delay"),
-                line.NumberOr(first + 2, DEFAULT_RATE, "positions per second")};
+SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t firstArgument) {
+  constexpr double DEFAULT_DELAY_SECONDS = 0.2, DEFAULT_READINGS_PER_SECOND = 5;
+  Traits traits{line.NumberArgument(firstArgument, "metres of noise"),
+                line.NumberArgumentOr(firstArgument + 1, DEFAULT_DELAY_SECONDS, "seconds of delay"),
+                line.NumberArgumentOr(firstArgument + 2, DEFAULT_READINGS_PER_SECOND, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
-    line.Fail("noise and delay cannot be negative, and the rate must be above 0.");
-  for (std::size_t i = first + 3; i < line.Count(); ++i) {
-    const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
-    traits.HoldsAtRest |= trait == "holds";
+    line.ThrowError("noise and delay cannot be negative, and the rate must be above 0.");
+  for (std::size_t i = firstArgument + 3; i < line.ArgumentCount(); ++i) {
+    const std::string trait = line.ChoiceArgument(i, {"no-heights", "holds", "off"});
+    traits.HoldsPositionAtRest |= trait == "holds";
     traits.HasHeights &= trait != "no-heights";
-    traits.IsOff |= trait == "off";
+    traits.IsSensorOff |= trait == "off";
   }
   if (!traits.HasHeights && line.Command() != "gnss")
-    line.Fail("only receivers of the kind gnss can be without heights.");
+    line.ThrowError("only receivers of the kind gnss can be without heights.");
   return traits;
 }
 
-std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double seconds) const {
-  if (const auto since = _walk->SkyCoveredSince(seconds)) return Interruption{*since, seconds, false};
+std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double walkSeconds) const {
+  if (const auto skyCoveredSince = _walk->SkyCoveredSince(walkSeconds))
+    return Interruption{*skyCoveredSince, walkSeconds, false};
   const auto interruption = std::find_if(_interruptions.begin(), _interruptions.end(), [&](const Interruption& s) {
-    return s.StartSeconds <= seconds && seconds < s.EndSeconds;
+    return s.StartSeconds <= walkSeconds && walkSeconds < s.EndSeconds;
   });
   return interruption == _interruptions.end() ? std::nullopt : std::optional(*interruption);
 }
 
-bool SensorModel::IsOff() const {
+bool SensorModel::IsSensorOff() const {
   const auto interruption = InterruptionAt(_walk->ElapsedSeconds());
-  return _traits.IsOff || (interruption && interruption->IsOff);
+  return _traits.IsSensorOff || (interruption && interruption->IsSensorOff);
 }
 
 std::int64_t SensorModel::LastArrivedIndex() const {
@@ -94,47 +99,50 @@ std::int64_t SensorModel::LastArrivedIndex() const {
       std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING_ERROR));
 }
 
-std::optional<Measurement> SensorModel::Newest() const {
-  std::int64_t index = LastArrivedIndex();
-  while (index >= 0)
-    if (const auto interruption = InterruptionAt(static_cast<double>(index) / _traits.ReadingsPerSecond))
-      index = static_cast<std::int64_t>(std::ceil(interruption->StartSeconds * _traits.ReadingsPerSecond)) - 1;
+std::optional<Measurement> SensorModel::NewestMeasurement() const {
+  std::int64_t measurementIndex = LastArrivedIndex();
+  while (measurementIndex >= 0)
+    if (const auto interruption = InterruptionAt(static_cast<double>(measurementIndex) / _traits.ReadingsPerSecond))
+      measurementIndex =
+          static_cast<std::int64_t>(std::ceil(interruption->StartSeconds * _traits.ReadingsPerSecond)) - 1;
     else
-      return MeasurementAt(index);
+      return MeasurementAt(measurementIndex);
   return {};
 }
 
-std::vector<Measurement> SensorModel::TakeNew() {
+std::vector<Measurement> SensorModel::TakeNewMeasurements() {
   std::vector<Measurement> measurements;
-  const std::int64_t last = LastArrivedIndex();
-  while (_lastTakenIndex < last)
+  const std::int64_t lastArrivedIndex = LastArrivedIndex();
+  while (_lastTakenIndex < lastArrivedIndex)
     if (!InterruptionAt(static_cast<double>(++_lastTakenIndex) / _traits.ReadingsPerSecond))
       measurements.push_back(MeasurementAt(_lastTakenIndex));
   return measurements;
 }
 
-TruePose SensorModel::PoseAgo(double seconds) const {
-  return _isInPhone ? _walk->Ago(seconds) : _walk->ReceiversAgo(seconds);
+TruePose SensorModel::SensorPoseSecondsAgo(double seconds) const {
+  return _isSensorInPhone ? _walk->PoseSecondsAgo(seconds) : _walk->ReceiversPoseSecondsAgo(seconds);
 }
 
-bool SensorModel::IsPositionHeld(const TruePose& pose, double ago) const {
+bool SensorModel::IsPositionHeld(const TruePose& pose, double secondsAgo) const {
   constexpr float MAX_REST_SPEED = 0.05f;  // metres per second
-  return _traits.HoldsAtRest && glm::distance(PoseAgo(ago + 1).Position, pose.Position) < MAX_REST_SPEED;
+  return _traits.HoldsPositionAtRest &&
+         glm::distance(SensorPoseSecondsAgo(secondsAgo + 1).Position, pose.Position) < MAX_REST_SPEED;
 }
 
-Measurement SensorModel::MeasurementAt(std::int64_t index) const {
-  constexpr double VERTICAL_RATIO = 1.5;
-  const double seconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
-  const double ago = _walk->ElapsedSeconds() - seconds;
-  const TruePose pose = PoseAgo(ago);
-  Vector3 position = pose.Position;
-  if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
+Measurement SensorModel::MeasurementAt(std::int64_t measurementIndex) const {
+  constexpr double VERTICAL_NOISE_RATIO = 1.5;
+  const double walkSeconds = static_cast<double>(measurementIndex) / _traits.ReadingsPerSecond;
+  const double secondsAgo = _walk->ElapsedSeconds() - walkSeconds;
+  const TruePose sensorPose = SensorPoseSecondsAgo(secondsAgo);
+  Vector3 measuredPosition = sensorPose.Position;
+  if (_antennaOffset) measuredPosition += FromEuler({0, sensorPose.HeadingDegrees, 0}) * _antennaOffset();
   const double noisePerAxis = NoiseMetres() / std::numbers::sqrt2,
-               noiseTime = IsPositionHeld(pose, ago) ? NoiseTimeAt(pose) : seconds;
-  position.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
-  position.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
-  position.y += static_cast<float>(NoiseMetres() * VERTICAL_RATIO * SmoothNoise(_seed + 2, noiseTime));
-  return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -ago)};
+               noiseTime = IsPositionHeld(sensorPose, secondsAgo) ? NoiseTimeAt(sensorPose) : walkSeconds;
+  measuredPosition.x += static_cast<float>(noisePerAxis * SmoothNoise(_noiseSeed, noiseTime));
+  measuredPosition.z += static_cast<float>(noisePerAxis * SmoothNoise(_noiseSeed + 1, noiseTime));
+  measuredPosition.y +=
+      static_cast<float>(NoiseMetres() * VERTICAL_NOISE_RATIO * SmoothNoise(_noiseSeed + 2, noiseTime));
+  return {_walk->ToGeo(measuredPosition), AddSeconds(TrueClock().UtcNow(), -secondsAgo)};
 }
 
 }  // namespace plom

@@ -6,11 +6,11 @@ namespace plom {
 namespace {
 
 std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std::shared_ptr<const SimulatedWalk>& walk,
-                                             const SensorModel::Antenna& antenna, const char* command) {
+                                             const SensorModel::AntennaOffset& antennaOffset, const char* command) {
   std::vector<SimulatedReceiver> receivers;
-  for (const FileLine& line : scenario.Lines(command))
+  for (const FileLine& line : scenario.FindLines(command))
     receivers.push_back({line.Text(0, "the receiver's name"),
-                         SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1), antenna)});
+                         SensorModel(walk, scenario, command, SensorModel::ReadTraits(line, 1), antennaOffset)});
   return receivers;
 }
 
@@ -18,22 +18,22 @@ std::vector<SimulatedReceiver> ReadReceivers(const Scenario& scenario, const std
 
 SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                                            std::shared_ptr<IPermissions> permissions,
-                                           const SensorModel::Antenna& antenna) {
-  const FileLine* location = scenario.Line("location");
-  const auto traits = location ? SensorModel::ReadTraits(*location, 0) : SensorModel::Traits();
+                                           const SensorModel::AntennaOffset& antennaOffset) {
+  const FileLine* locationLine = scenario.FindLastLine("location");
+  const auto traits = locationLine ? SensorModel::ReadTraits(*locationLine, 0) : SensorModel::Traits();
   _locationService = std::make_shared<SimulatedLocationService>(SensorModel(walk, scenario, "location", traits),
                                                                 std::move(permissions));
-  const FileLine* compass = scenario.Line("compass");
-  _compass =
-      std::make_shared<SimulatedCompass>(walk, _locationService, compass ? compass->Number(0, "degrees of noise") : 0,
-                                         compass ? compass->NumberOr(1, 0, "degrees of error") : 0);
-  auto companionReceivers = ReadReceivers(scenario, walk, antenna, "extras");
+  const FileLine* compassLine = scenario.FindLastLine("compass");
+  _compass = std::make_shared<SimulatedCompass>(
+      walk, _locationService, compassLine ? compassLine->NumberArgument(0, "degrees of noise") : 0,
+      compassLine ? compassLine->NumberArgumentOr(1, 0, "degrees of error") : 0);
+  auto companionReceivers = ReadReceivers(scenario, walk, antennaOffset, "extras");
   if (!companionReceivers.empty())
     _locationManager =
         std::make_shared<SimulatedLocationManager>(companionReceivers.back().Model, companionReceivers.back().Name);
-  _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, antenna, "gnss"));
-  _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, antenna, "direct"));
-  _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, antenna, "accessory"));
+  _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, antennaOffset, "gnss"));
+  _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, antennaOffset, "direct"));
+  _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, antennaOffset, "accessory"));
 }
 
 void SimulatedPositioning::Install() const {
@@ -41,7 +41,7 @@ void SimulatedPositioning::Install() const {
                          .Compass = _compass,
                          .LocationManager = _locationManager,
                          .Bluetooth = _bluetooth,
-                         .DirectBridge = _directBridge,
+                         .GnssDirectBridge = _directBridge,
                          .Accessory = _accessory});
 }
 
@@ -51,10 +51,11 @@ void SimulatedPositioning::Update() {
   _accessory->Update();
 }
 
-void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna) {
-  const auto positioning = std::make_shared<SimulatedPositioning>(phone.Site, phone.Walk, phone.Permissions, antenna);
+void SimulatedPositioning::AddTo(SimulatedPhone& phone, const SensorModel::AntennaOffset& antennaOffset) {
+  const auto positioning =
+      std::make_shared<SimulatedPositioning>(phone.SiteScenario, phone.Walk, phone.Permissions, antennaOffset);
   positioning->Install();
-  phone.Sensors.push_back([positioning] { positioning->Update(); });
+  phone.SensorUpdates.push_back([positioning] { positioning->Update(); });
 }
 
 }  // namespace plom

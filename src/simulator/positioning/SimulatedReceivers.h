@@ -1,4 +1,5 @@
-// Receivers outside the phone, with the plug-ins that communicate with them.
+// Simulated receivers outside the phone, and the phone's interfaces to them: Bluetooth, the direct plug-in and
+// accessories.
 #pragma once
 
 #include <deque>
@@ -15,7 +16,7 @@ struct SimulatedReceiver {
   std::string Address() const { return "00:11:22:" + Name; }
 };
 
-// Sends NMEA sentences. Each response arrives a moment after the call.
+// Connects to paired receivers, which send NMEA sentences. Each response arrives a moment after the call.
 class SimulatedBluetooth : public IBluetoothSerial {
  public:
   explicit SimulatedBluetooth(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
@@ -31,7 +32,7 @@ class SimulatedBluetooth : public IBluetoothSerial {
 
  private:
   struct Message {
-    double DueSeconds;  // monotonic seconds
+    double DueAt;  // monotonic seconds
     std::string Text;
   };
   void Respond(double delaySeconds, std::string text);
@@ -43,12 +44,12 @@ class SimulatedBluetooth : public IBluetoothSerial {
   SimulatedReceiver* _connectedReceiver = nullptr;
 };
 
-// Sends computed positions as JSON, on threads of its own.
+// Reports the positions of receivers as JSON, on background threads.
 class SimulatedDirectBridge : public IGnssDirectBridge {
  public:
   explicit SimulatedDirectBridge(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
 
-  void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override { _proxy = std::move(proxy); }
+  void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override { _providerProxy = std::move(proxy); }
   std::string TestMapping() override;
   void GetGnssDevicesAsync(const std::string& deviceNamePattern) override;
   void StartListenDeviceAsync(const std::string& deviceId) override;
@@ -61,11 +62,11 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
   void Respond(Response response) const;
 
   std::vector<SimulatedReceiver> _receivers;
-  std::shared_ptr<IGnssDirectProviderProxy> _proxy;
+  std::shared_ptr<IGnssDirectProviderProxy> _providerProxy;
   SimulatedReceiver* _connectedReceiver = nullptr;
 };
 
-// Receivers that are attached to the phone.
+// Connects to receivers that are attached to the phone. Calls back on background threads.
 class SimulatedAccessory : public IExternalAccessory {
  public:
   explicit SimulatedAccessory(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Needs the permission ACCESS_FINE_LOCATION.
+// The phone's location service. Fails without the permission ACCESS_FINE_LOCATION.
 class SimulatedLocationService : public ILocationService {
  public:
   SimulatedLocationService(SensorModel model, std::shared_ptr<IPermissions> permissions)
@@ -29,7 +29,7 @@ class SimulatedCompass : public ICompass {
   SimulatedCompass(std::shared_ptr<const SimulatedWalk> walk, std::shared_ptr<const ILocationService> service,
                    double noiseDegrees, double errorDegrees)
       : _walk(std::move(walk)),
-        _service(std::move(service)),
+        _locationService(std::move(service)),
         _noiseDegrees(noiseDegrees),
         _errorDegrees(errorDegrees) {}
 
@@ -39,7 +39,7 @@ class SimulatedCompass : public ICompass {
 
  private:
   const std::shared_ptr<const SimulatedWalk> _walk;
-  const std::shared_ptr<const ILocationService> _service;
+  const std::shared_ptr<const ILocationService> _locationService;
   const double _noiseDegrees;
   const double _errorDegrees;
   bool _isEnabled = false;
@@ -48,12 +48,12 @@ class SimulatedCompass : public ICompass {
 class SimulatedLocationManager : public ILocationManager {
  public:
   SimulatedLocationManager(SensorModel model, std::string receiverModel)
-      : _sensorModel(std::move(model)), _receiverModel(std::move(receiverModel)) {}
+      : _sensorModel(std::move(model)), _receiverModelName(std::move(receiverModel)) {}
   std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const override;
 
  private:
   const SensorModel _sensorModel;
-  const std::string _receiverModel;
+  const std::string _receiverModelName;
 };
 
 }  // namespace plom

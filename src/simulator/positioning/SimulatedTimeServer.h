@@ -13,15 +13,15 @@ class SimulatedTimeServer {
   ~SimulatedTimeServer();
 
   std::uint16_t Port() const { return _port; }
-  void SetAhead(double seconds) { _aheadSeconds = seconds; }  // of the true time
+  void SetSecondsAhead(double seconds) { _secondsAhead = seconds; }  // reported time minus true time
   void SetSynchronised(bool isSynchronised) { _isSynchronised = isSynchronised; }
 
  private:
-  void Serve(std::stop_token stop) const;
+  void AnswerRequests(std::stop_token stop) const;
 
   int _socket;
   std::uint16_t _port = 0;
-  std::atomic<double> _aheadSeconds{0};
+  std::atomic<double> _secondsAhead{0};
   std::atomic<bool> _isSynchronised{true};
   std::jthread _thread;
 };

@@ -1,4 +1,5 @@
-// Writes an MP4 file. This is a module that is loaded for the first video, because the encoder needs eighty libraries.
+// The interface of the video module, which writes MP4 files. The programs load this module only when the first video
+// starts, because its encoder needs eighty libraries.
 #pragma once
 
 #include <filesystem>
@@ -14,7 +15,7 @@ class IMp4File {
  public:
   virtual ~IMp4File() = default;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
-  virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
+  virtual void AddSoundSamples(const std::vector<float>& samples, double seconds) = 0;
   virtual void Close() = 0;  // call it once, at the end. Before that, the file cannot be played
 };
 

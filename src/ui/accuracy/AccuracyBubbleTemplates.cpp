@@ -6,16 +6,17 @@ namespace plom {
 namespace {
 
 constexpr Colour LABEL_COLOUR{0.72f, 0.77f, 0.82f, 1};
-constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, STATUS_ICON_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
-constexpr float SINGLE_ROW_HEIGHT = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::MAX_WIDTH;
+constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, STATUS_ICON_SIZE = 22, BUBBLE_PADDING = 10, LABEL_WIDTH = 72;
+constexpr float ONE_ROW_BUBBLE_HEIGHT = ROW_HEIGHT + 2 * BUBBLE_PADDING,
+                DETAILED_BUBBLE_WIDTH = GnssAccuracyBubblesController::MAX_BUBBLE_WIDTH;
 
 struct StatusIcon {
   const char* Name;
-  Colour Tint;
-  const char* Sign;
-  Colour SignTint = WHITE;
+  Colour DiscTint;
+  const char* SymbolText;
+  Colour SymbolTint = WHITE;
 };
-// One icon for each AccuracyIndicator, in the same order. The signs help users who cannot distinguish the colours.
+// One icon for each AccuracyIndicator, in the same order. The symbols help users who cannot distinguish the colours.
 constexpr std::array<StatusIcon, 7> STATUS_ICONS{{{"NormalIndicator", {0.16f, 0.65f, 0.3f, 1}, ""},
                                                   {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!", TEXT_COLOUR},
                                                   {"ErrorIndicator", {0.86f, 0.2f, 0.18f, 1}, "!!"},
@@ -24,8 +25,8 @@ constexpr std::array<StatusIcon, 7> STATUS_ICONS{{{"NormalIndicator", {0.16f, 0.
                                                   {"InternalDeviceConnectedIndicator", {0.2f, 0.5f, 0.85f, 1}, "i"},
                                                   {"UntrustedIndicator", {0.6f, 0.35f, 0.75f, 1}, "?"}}};
 
-void AddCheckmark(SceneObject& disc) {
-  auto& checkmark = AddRectangle(disc, "Tick").Add<MeshGraphic>();
+void AddCheckmark(SceneObject& icon) {
+  auto& checkmark = AddRectangle(icon, "Tick").Add<MeshGraphic>();
   const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
   checkmark.SetTriangles({vertexAt(-6, 0), vertexAt(-4.5f, 1.6f), vertexAt(-1.5f, -4.5f), vertexAt(-1.5f, -1.5f),
                           vertexAt(6, 3.5f), vertexAt(4.5f, 5)},
@@ -35,49 +36,51 @@ void AddCheckmark(SceneObject& disc) {
 
 void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
   for (std::size_t i = 0; i < STATUS_ICONS.size(); ++i) {
-    auto& disc = AddImage(bubble.Object(), STATUS_ICONS[i].Name, STATUS_ICONS[i].Tint);
-    disc.SetSprite(DiscSprite());
-    disc.IsHittable = false;
-    RectOf(disc.Object())
-        .Place({0, 1}, Vector2(STATUS_ICON_SIZE), {MARGIN, -(ROW_HEIGHT + 2 * MARGIN - STATUS_ICON_SIZE) / 2});
-    if (i == 0) AddCheckmark(disc.Object());
-    auto& sign = AddText(disc.Object(), "Sign", STATUS_ICONS[i].Sign,
-                         {.Size = 14,
-                          .Style = FontStyle::Bold,
-                          .Alignment = TextAlignment::Centre,
-                          .Tint = STATUS_ICONS[i].SignTint,
-                          .Wrap = false});
-    RectOf(sign.Object()).Stretch();
-    disc.Object().SetActive(false);
-    bubble.Indicators[i] = &disc.Object();
+    auto& icon = AddImage(bubble.Object(), STATUS_ICONS[i].Name, STATUS_ICONS[i].DiscTint);
+    icon.SetSprite(DiscSprite());
+    icon.IsHittable = false;
+    RectOf(icon.Object())
+        .PlaceAtAnchor({0, 1}, Vector2(STATUS_ICON_SIZE),
+                       {BUBBLE_PADDING, -(ROW_HEIGHT + 2 * BUBBLE_PADDING - STATUS_ICON_SIZE) / 2});
+    if (i == 0) AddCheckmark(icon.Object());
+    auto& symbol = AddText(icon.Object(), "Sign", STATUS_ICONS[i].SymbolText,
+                           {.Size = 14,
+                            .Style = FontStyle::Bold,
+                            .Alignment = TextAlignment::Centre,
+                            .Tint = STATUS_ICONS[i].SymbolTint,
+                            .Wrap = false});
+    RectOf(symbol.Object()).FillParent();
+    icon.Object().SetActive(false);
+    bubble.StatusIcons[i] = &icon.Object();
   }
 }
 
-// Adds an indicator with a symbol for position, direction or height. The symbol consists of triangles.
+// Adds a lamp that lights up when the scene has been corrected. symbolTriangles: the lamp's symbol, with three corners
+// for each triangle.
 Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* name, float x,
-                                                std::vector<Vector2> triangles) {
-  auto& disc = AddImage(row, name);
-  disc.SetSprite(DiscSprite());
-  disc.IsHittable = false;
-  RectOf(disc.Object()).Place({0, 0.5f}, Vector2(18), {x, 0});
-  auto& symbol = AddRectangle(disc.Object(), "Picture").Add<MeshGraphic>();
+                                                std::vector<Vector2> symbolTriangles) {
+  auto& lamp = AddImage(row, name);
+  lamp.SetSprite(DiscSprite());
+  lamp.IsHittable = false;
+  RectOf(lamp.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(18), {x, 0});
+  auto& symbol = AddRectangle(lamp.Object(), "Picture").Add<MeshGraphic>();
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
-  for (const Vector2& vertex : triangles) {
+  for (const Vector2& vertex : symbolTriangles) {
     indices.push_back(static_cast<std::uint32_t>(vertices.size()));
     vertices.push_back({Vector3(vertex, 0), {}, WHITE});
   }
   symbol.SetTriangles(std::move(vertices), std::move(indices));
   symbol.IsHittable = false;
-  auto& indicator = disc.Object().Add<CorrectionIndicator>();
-  indicator.Indicator = &disc;
+  auto& indicator = lamp.Object().Add<CorrectionIndicator>();
+  indicator.LampImage = &lamp;
   indicator.DisableIndicator();
   return &indicator;
 }
 
-void AddCorrectionIndicators(SceneObject& data, float top) {
-  SceneObject& row = AddRectangle(data, "LocationCorrectionIndicators");
-  RectOf(row).Place({0, 1}, {72, ROW_HEIGHT}, {0, -top});
+void AddCorrectionIndicators(SceneObject& positionDataArea, float rowTop) {
+  SceneObject& row = AddRectangle(positionDataArea, "LocationCorrectionIndicators");
+  RectOf(row).PlaceAtAnchor({0, 1}, {72, ROW_HEIGHT}, {0, -rowTop});
   auto& indicators = row.Add<CorrectionIndicatorsController>();
   indicators.PositionIndicator =
       AddCorrectionIndicator(row, "Position", 0, {{-4, 0}, {0, 4}, {4, 0}, {-4, 0}, {4, 0}, {0, -4}});
@@ -87,7 +90,7 @@ void AddCorrectionIndicators(SceneObject& data, float top) {
       AddCorrectionIndicator(row, "Height", 48, {{-3, 1}, {0, 5}, {3, 1}, {-3, -1}, {3, -1}, {0, -5}});
 }
 
-TextGraphic& AddLine(SceneObject& parent, const char* name, float top, Colour tint = WHITE) {
+TextGraphic& AddTextLine(SceneObject& parent, const char* name, float top, Colour tint = WHITE) {
   auto& text = AddText(parent, name, "",
                        {.Size = TEXT_SIZE,
                         .Alignment = TextAlignment::Left,
@@ -103,81 +106,85 @@ TextGraphic& AddLine(SceneObject& parent, const char* name, float top, Colour ti
 }
 
 template <class Bubble>
-Bubble& AddBubble(SceneObject& root, const char* name, const Vector2& size) {
-  auto& glass = AddImage(root, name, GLASS_COLOUR);
-  glass.Object().SetActive(false);
-  glass.SetSprite(RoundedSprite(12));
-  RectOf(glass.Object()).Place({0.5f, 1}, size);
-  glass.Object().Add<Button>();
-  auto& bubble = glass.Object().Add<Bubble>();
+Bubble& AddBubble(SceneObject& parent, const char* name, const Vector2& size) {
+  auto& background = AddImage(parent, name, GLASS_COLOUR);
+  background.Object().SetActive(false);
+  background.SetSprite(RoundedSprite(12));
+  RectOf(background.Object()).PlaceAtAnchor({0.5f, 1}, size);
+  background.Object().Add<Button>();
+  auto& bubble = background.Object().Add<Bubble>();
   AddStatusIcons(bubble);
   return bubble;
 }
 
-SceneObject& AddArea(SceneObject& bubble, const char* name) {
-  SceneObject& area = AddRectangle(bubble, name);
-  RectOf(area).Stretch(STATUS_ICON_SIZE + 2 * MARGIN, MARGIN, MARGIN, MARGIN);
-  return area;
+SceneObject& AddContentArea(SceneObject& bubble, const char* name) {
+  SceneObject& contentArea = AddRectangle(bubble, name);
+  RectOf(contentArea).FillParent(STATUS_ICON_SIZE + 2 * BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  return contentArea;
 }
 
 // Shows a text in the current language, and translates it again when the user changes the language.
-void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
-  const auto show = [line = Ref<TextGraphic>(&line), term] {
-    if (line) line->SetText(Localise(term));
+void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& text, const char* term) {
+  const auto showText = [text = Ref<TextGraphic>(&text), term] {
+    if (text) text->SetText(Localise(term));
   };
-  show();
-  LanguageChanged().AddListener(&bubble, show);
+  showText();
+  LanguageChanged().AddListener(&bubble, showText);
 }
 
-void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
-  SceneObject& area = AddArea(bubble.Object(), "LostConnectionScreen");
-  ShowLocalisedText(bubble, AddLine(area, "Value", top, LABEL_COLOUR), "Accuracy/no_position");
-  bubble.LostConnection = &area;
+void AddLostConnectionMessage(AbstractAccuracyGnssIndicator& bubble, float top) {
+  SceneObject& messageArea = AddContentArea(bubble.Object(), "LostConnectionScreen");
+  ShowLocalisedText(bubble, AddTextLine(messageArea, "Value", top, LABEL_COLOUR), "Accuracy/no_position");
+  bubble.LostConnectionMessage = &messageArea;
 }
 
-SimpleAccuracyBubble& AddSimple(SceneObject& root) {
-  auto& simple = AddBubble<SimpleAccuracyBubble>(root, "Simple", {116, SINGLE_ROW_HEIGHT});
-  simple.Accuracy = &AddLine(AddArea(simple.Object(), "Accuracy"), "Value", 0);
-  return simple;
-}
-
-SimpleAccuracyBubbleWithDeviceName& AddWithDeviceName(SceneObject& root) {
-  auto& bubble = AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName",
-                                                               {WIDTH, SINGLE_ROW_HEIGHT + 2 * ROW_HEIGHT});
-  bubble.DeviceName = &AddLine(AddArea(bubble.Object(), "Device"), "Name", 0);
-  SceneObject& data = AddArea(bubble.Object(), "Data");
-  bubble.DataContainer = &data;
-  bubble.Accuracy = &AddLine(data, "Accuracy", ROW_HEIGHT);
-  AddCorrectionIndicators(data, 2 * ROW_HEIGHT);
-  AddLostConnection(bubble, ROW_HEIGHT);
+SimpleAccuracyBubble& AddSimpleBubble(SceneObject& parent) {
+  auto& bubble = AddBubble<SimpleAccuracyBubble>(parent, "Simple", {116, ONE_ROW_BUBBLE_HEIGHT});
+  bubble.Accuracy = &AddTextLine(AddContentArea(bubble.Object(), "Accuracy"), "Value", 0);
   return bubble;
 }
 
-DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesController& controller) {
-  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, SINGLE_ROW_HEIGHT + 5 * ROW_HEIGHT});
-  detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
-  SceneObject& details = AddArea(detailed.Object(), "Data");
-  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // full width, as the rows are below the status icon
-  detailed.DataContainer = &details;
-  float top = ROW_HEIGHT;
+SimpleAccuracyBubbleWithDeviceName& AddBubbleWithDeviceName(SceneObject& parent) {
+  auto& bubble = AddBubble<SimpleAccuracyBubbleWithDeviceName>(
+      parent, "SimpleWithDeviceName", {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 2 * ROW_HEIGHT});
+  bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
+  SceneObject& positionDataArea = AddContentArea(bubble.Object(), "Data");
+  bubble.PositionDataContainer = &positionDataArea;
+  bubble.Accuracy = &AddTextLine(positionDataArea, "Accuracy", ROW_HEIGHT);
+  AddCorrectionIndicators(positionDataArea, 2 * ROW_HEIGHT);
+  AddLostConnectionMessage(bubble, ROW_HEIGHT);
+  return bubble;
+}
+
+DetailedAccuracyBubble& AddDetailedBubble(SceneObject& parent, GnssAccuracyBubblesController& controller) {
+  auto& bubble = AddBubble<DetailedAccuracyBubble>(parent, "Detailed",
+                                                   {DETAILED_BUBBLE_WIDTH, ONE_ROW_BUBBLE_HEIGHT + 5 * ROW_HEIGHT});
+  bubble.DeviceName = &AddTextLine(AddContentArea(bubble.Object(), "Device"), "Name", 0);
+  SceneObject& positionDataArea = AddContentArea(bubble.Object(), "Data");
+  // Uses the full width of the bubble, because all rows are below the status icon.
+  RectOf(positionDataArea).FillParent(BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING, BUBBLE_PADDING);
+  bubble.PositionDataContainer = &positionDataArea;
+  float rowTop = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
-    if (term) ShowLocalisedText(detailed, AddLine(details, "Label", top, LABEL_COLOUR), term);
-    auto& value = AddLine(details, name, top);
-    RectOf(value.Object()).SetOffsetMin({LABEL_WIDTH, -top - ROW_HEIGHT});
-    top += ROW_HEIGHT;
-    return Ref<TextGraphic>(&value);
+    if (term) ShowLocalisedText(bubble, AddTextLine(positionDataArea, "Label", rowTop, LABEL_COLOUR), term);
+    auto& valueText = AddTextLine(positionDataArea, name, rowTop);
+    RectOf(valueText.Object()).SetOffsetMin({LABEL_WIDTH, -rowTop - ROW_HEIGHT});
+    rowTop += ROW_HEIGHT;
+    return Ref<TextGraphic>(&valueText);
   };
-  detailed.Latitude = addRow("Latitude", "Accuracy/latitude");
-  detailed.Longitude = addRow("Longitude", "Accuracy/longitude");
-  detailed.Elevation = addRow("Elevation", "Accuracy/height");
-  detailed.Accuracy = addRow("Accuracy");
-  AddCorrectionIndicators(details, top);
-  auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
-  RectOf(source.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {MARGIN, -MARGIN});
-  source.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
-  detailed.ChangeSource = &source.Object();
-  AddLostConnection(detailed, ROW_HEIGHT);
-  return detailed;
+  bubble.Latitude = addRow("Latitude", "Accuracy/latitude");
+  bubble.Longitude = addRow("Longitude", "Accuracy/longitude");
+  bubble.Elevation = addRow("Elevation", "Accuracy/height");
+  bubble.Accuracy = addRow("Accuracy");
+  AddCorrectionIndicators(positionDataArea, rowTop);
+  auto& changeSourceButton =
+      AddIconButton(positionDataArea, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
+  RectOf(changeSourceButton.Object())
+      .PlaceAtAnchor({1, 0}, Vector2(TOUCH_TARGET_SIZE), {BUBBLE_PADDING, -BUBBLE_PADDING});
+  changeSourceButton.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
+  bubble.ChangeSourceButton = &changeSourceButton.Object();
+  AddLostConnectionMessage(bubble, ROW_HEIGHT);
+  return bubble;
 }
 
 }  // namespace
@@ -185,9 +192,9 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
 GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   SceneObject& root = AddRectangle(parent, "AccuracyBubbles");
   auto& controller = root.Add<GnssAccuracyBubblesController>();
-  controller.SimpleBubble = &AddSimple(root);
-  controller.ReducedDetailedBubble = &AddWithDeviceName(root);
-  controller.ExpandedDetailedBubble = &AddDetailed(root, controller);
+  controller.SimpleBubble = &AddSimpleBubble(root);
+  controller.ReducedDetailedBubble = &AddBubbleWithDeviceName(root);
+  controller.ExpandedDetailedBubble = &AddDetailedBubble(root, controller);
   return controller;
 }
 

@@ -33,17 +33,17 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
     LostConnection,
     Validation,
     InternalDeviceConnectedIndicator,
-    IsTrusted  // despite its name, for positions that are not trusted
+    IsTrusted  // despite its name: the reported accuracy is not reliable
   };
 
   AbstractAccuracyGnssIndicator();
 
-  std::array<Ref<SceneObject>, 7> Indicators;  // one icon for each value of AccuracyIndicator
+  std::array<Ref<SceneObject>, 7> StatusIcons;  // one icon for each value of AccuracyIndicator
   Ref<TextGraphic> Accuracy;
-  Ref<TextGraphic> DeviceName;      // may be null
-  Ref<SceneObject> DataContainer;   // may be null; hidden without a position
-  Ref<SceneObject> LostConnection;  // shown instead of DataContainer; may be null
-  Ref<SceneObject> ChangeSource;    // button that changes LocationProviderMode; may be null
+  Ref<TextGraphic> DeviceName;             // may be null
+  Ref<SceneObject> PositionDataContainer;  // may be null; hidden without a position
+  Ref<SceneObject> LostConnectionMessage;  // shown instead of PositionDataContainer; may be null
+  Ref<SceneObject> ChangeSourceButton;     // changes LocationProviderMode; may be null
 
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);
@@ -52,9 +52,9 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   LocationProviderMode GetLocationMode() const;
   bool IsGnssConnected() const { return _locationDataProvider->Gnss().GetStatus() != GnssStatus::Disconnected; }
 
-  void ActivateWarningIndicator() override { ActivateIndicator(AccuracyIndicator::Warning); }
-  void ActivateErrorIndicator() override { ActivateIndicator(AccuracyIndicator::Error); }
-  void ActivateNormalIndicator() override { ActivateIndicator(AccuracyIndicator::Normal); }
+  void ActivateWarningIndicator() override { ShowStatusIcon(AccuracyIndicator::Warning); }
+  void ActivateErrorIndicator() override { ShowStatusIcon(AccuracyIndicator::Error); }
+  void ActivateNormalIndicator() override { ShowStatusIcon(AccuracyIndicator::Normal); }
 
   void OnEnabled() override;
   void OnDisabled() override { _updateRoutine.Stop(); }
@@ -63,16 +63,16 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   virtual void SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system);
 
  private:
-  static Routine Update(AbstractAccuracyGnssIndicator* bubble);
+  static Routine Update(AbstractAccuracyGnssIndicator* bubble);  // shows new data every second
   void Show(const GnssDataDto& gnssData);
   void ShowDeviceName();
-  AccuracyIndicator Classify(const GnssDataDto& gnssData) const;
-  void ActivateIndicator(AccuracyIndicator indicator);
+  AccuracyIndicator StatusIconFor(const GnssDataDto& gnssData) const;
+  void ShowStatusIcon(AccuracyIndicator indicator);
 
   const LogPtr _log;
   std::shared_ptr<const LocationDataProvider> _locationDataProvider;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  LocationProviderMode _mode = LocationProviderMode::Internal;
+  LocationProviderMode _locationDataSource = LocationProviderMode::Internal;
   RoutineHandle _updateRoutine;
 };
 

@@ -6,7 +6,7 @@ namespace plom {
 
 void CorrectionIndicator::ActivationIndicator() {
   if (_isActive || !Object().IsActive()) return;
-  Indicator->SetTint(HighlightedColor);
+  LampImage->SetTint(HighlightedColor);
   _isActive = true;
   StartRoutine(ResetIndicator(this));
 }
@@ -17,7 +17,7 @@ Routine CorrectionIndicator::ResetIndicator(Ref<CorrectionIndicator> indicator) 
 }
 
 void CorrectionIndicator::DisableIndicator() {
-  if (Indicator) Indicator->SetTint(DefaultColor);
+  if (LampImage) LampImage->SetTint(DefaultColor);
   _isActive = false;
 }
 
@@ -28,7 +28,7 @@ void CorrectionIndicator::OnDisabled() {
 
 template <class... Arguments>
 void LocationCorrectorsOrchestratorWrapper::Forward(Event<Arguments...>& source, const Event<Arguments...>& target) {
-  _subscriptions.push_back(source.Subscribe([this, &target](Arguments... arguments) {
+  _correctorSubscriptions.push_back(source.Subscribe([this, &target](Arguments... arguments) {
     target.Invoke(arguments...);
     OnCorrection.Invoke();
   }));
@@ -43,15 +43,17 @@ LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(
   Forward(orchestrator->OnGnssHeightCorrected, OnGnssHeightCorrected);
 }
 
-void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWrapper& corrections) {
-  corrections.OnPositionCorrected.AddListener(this, [this] { PositionIndicator->ActivationIndicator(); });
-  corrections.OnDirectionCorrected.AddListener(
+void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents) {
+  correctionEvents.OnPositionCorrected.AddListener(this, [this] { PositionIndicator->ActivationIndicator(); });
+  correctionEvents.OnDirectionCorrected.AddListener(
       this, [this](double, const GnssData&) { DirectionIndicator->ActivationIndicator(); });
-  corrections.OnArHeightCorrected.AddListener(this, [this](float) { ShowHeight(ArHeightIndicationColor); });
-  corrections.OnGnssHeightCorrected.AddListener(this, [this] { ShowHeight(GnssHeightIndicationColor); });
+  correctionEvents.OnArHeightCorrected.AddListener(this,
+                                                   [this](float) { ActivateHeightIndicator(ArHeightIndicationColor); });
+  correctionEvents.OnGnssHeightCorrected.AddListener(this,
+                                                     [this] { ActivateHeightIndicator(GnssHeightIndicationColor); });
 }
 
-void CorrectionIndicatorsController::ShowHeight(Colour colour) {
+void CorrectionIndicatorsController::ActivateHeightIndicator(Colour colour) {
   HeightIndicator->HighlightedColor = colour;
   HeightIndicator->ActivationIndicator();
 }

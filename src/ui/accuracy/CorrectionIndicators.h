@@ -19,20 +19,20 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   static constexpr double DISABLE_INDICATOR_TIME = 1.0;  // seconds
   Colour HighlightedColor{0.2f, 0.9f, 0.4f, 1};
   Colour DefaultColor{1, 1, 1, 0.25f};
-  Ref<ImageGraphic> Indicator;
+  Ref<ImageGraphic> LampImage;
 
-  // Lights up for a second. Does nothing if the indicator is already lit.
+  // Lights up for a second. Does nothing if the indicator is already lit, or hidden.
   void ActivationIndicator() override;
-  void DisableIndicator();
+  void DisableIndicator();  // switches the light off
   void OnDisabled() override;
 
  private:
-  static Routine ResetIndicator(Ref<CorrectionIndicator> indicator);
+  static Routine ResetIndicator(Ref<CorrectionIndicator> indicator);  // switches the light off after a second
   bool _isActive = false;
 };
 
-// Forwards the events of the scene's correctors to all screens, without keeping the correctors alive. If it is created
-// without correctors, its owner raises the events.
+// Passes the events of the scene's correctors on to screens, so that screens need no pointer to the correctors. Without
+// correctors, the owner of this object raises the events.
 class LocationCorrectorsOrchestratorWrapper {
  public:
   LocationCorrectorsOrchestratorWrapper() = default;
@@ -49,7 +49,7 @@ class LocationCorrectorsOrchestratorWrapper {
  private:
   template <class... Arguments>
   void Forward(Event<Arguments...>& source, const Event<Arguments...>& target);
-  std::vector<Subscription> _subscriptions;
+  std::vector<Subscription> _correctorSubscriptions;
 };
 
 class CorrectionIndicatorsController : public Component {
@@ -58,10 +58,10 @@ class CorrectionIndicatorsController : public Component {
   Colour ArHeightIndicationColor{0.2f, 0.6f, 1, 1};
   Ref<CorrectionIndicator> PositionIndicator, DirectionIndicator, HeightIndicator;
 
-  void Initialize(LocationCorrectorsOrchestratorWrapper& corrections);
+  void Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents);
 
  private:
-  void ShowHeight(Colour colour);
+  void ActivateHeightIndicator(Colour colour);
 };
 
 }  // namespace plom

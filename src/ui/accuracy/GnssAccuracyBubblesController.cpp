@@ -8,12 +8,13 @@ namespace plom {
 
 GnssBubbleStateController::GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                                      IGnssManager* gnssManager)
-    : _data(std::make_shared<LocationDataProvider>(std::move(geoidUndulationDetector),
-                                                   gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
+    : _bubbleDataProvider(std::make_shared<LocationDataProvider>(
+          std::move(geoidUndulationDetector), gnssManager ? gnssManager : &SingletonOf<IGnssManager>())) {}
 
 void GnssBubbleStateController::ChangeLocationDataSource() {
-  _mode = _mode == LocationProviderMode::Internal ? LocationProviderMode::MockMode : LocationProviderMode::Internal;
-  OnLocationDataSourceChanged.Invoke(_mode);
+  _locationDataSource = _locationDataSource == LocationProviderMode::Internal ? LocationProviderMode::MockMode
+                                                                              : LocationProviderMode::Internal;
+  OnLocationDataSourceChanged.Invoke(_locationDataSource);
 }
 
 GnssAccuracyBubblesController::GnssAccuracyBubblesController()
@@ -25,13 +26,14 @@ void GnssAccuracyBubblesController::Initialize(
   ThrowIfEmpty(gnssBubbleStateController, "gnssBubbleStateController");
   _gnssBubbleStateController = gnssBubbleStateController;
   SetMeasurementSystem(system);
-  const auto bubbles = Bubbles();
+  const auto bubbles = AllBubbles();
   for (std::size_t i = 0; i < bubbles.size(); ++i) {
     AbstractAccuracyGnssIndicator& bubble = *bubbles[i];
-    bubble.Initialize(gnssBubbleStateController->Data());
-    const auto next = static_cast<GnssBubbles>((i + 1) % bubbles.size());
-    bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, next] { ChangeActiveBubble(next); });
-    if (bubbles[i] == SimpleBubble) continue;  // the simple bubble always shows the fix, and no corrections
+    bubble.Initialize(gnssBubbleStateController->BubbleDataProvider());
+    const auto nextBubbleType = static_cast<GnssBubbles>((i + 1) % bubbles.size());
+    bubble.Object().Get<Button>()->Clicked.AddListener(this,
+                                                       [this, nextBubbleType] { ChangeActiveBubble(nextBubbleType); });
+    if (bubbles[i] == SimpleBubble) continue;  // the simple bubble has no lamps, and always shows the latest fix
     bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
         locationCorrectorsOrchestratorWrapper);
     bubble.SetLocationProviderMode(gnssBubbleStateController->LocationMode());
@@ -40,21 +42,22 @@ void GnssAccuracyBubblesController::Initialize(
   }
 }
 
-std::array<Ref<AbstractAccuracyGnssIndicator>, 3> GnssAccuracyBubblesController::Bubbles() const {
+std::array<Ref<AbstractAccuracyGnssIndicator>, 3> GnssAccuracyBubblesController::AllBubbles() const {
   return {SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble};
 }
 
 void GnssAccuracyBubblesController::SetMeasurementSystem(MeasurementSystem system) {
-  for (const auto& bubble : Bubbles()) bubble->ChangeMeasurementSystem(system);
+  for (const auto& bubble : AllBubbles()) bubble->ChangeMeasurementSystem(system);
 }
 
-void GnssAccuracyBubblesController::ShowOnly(std::optional<GnssBubbles> shown) {
-  const auto bubbles = Bubbles();
-  for (std::size_t i = 0; i < bubbles.size(); ++i) bubbles[i]->Object().SetActive(shown == static_cast<GnssBubbles>(i));
+void GnssAccuracyBubblesController::ShowOnlyBubble(std::optional<GnssBubbles> visibleBubble) {
+  const auto bubbles = AllBubbles();
+  for (std::size_t i = 0; i < bubbles.size(); ++i)
+    bubbles[i]->Object().SetActive(visibleBubble == static_cast<GnssBubbles>(i));
 }
 
 void GnssAccuracyBubblesController::SetAccuracyBubblesVisible(bool state) {
-  ShowOnly(state ? std::optional(GnssBubbles::Simple) : std::nullopt);
+  ShowOnlyBubble(state ? std::optional(GnssBubbles::Simple) : std::nullopt);
   _isEnabled = state;
 }
 
@@ -63,9 +66,7 @@ void GnssAccuracyBubblesController::ChangeActiveBubble(GnssBubbles newActiveBubb
     return _log->LogWarning(
         "You try to change gnss bubble type when object is disabled, use SetAccuracyBubblesVisible method to activate "
         "bubble.");
-  ShowOnly(newActiveBubble);
-  const Ref<AbstractAccuracyGnssIndicator> bubble = Bubbles()[static_cast<std::size_t>(newActiveBubble)];
-  _gnssBubbleStateController->OpenBubble = bubble == SimpleBubble ? nullptr : &bubble->Object();
+  ShowOnlyBubble(newActiveBubble);
   _currentIndicator = newActiveBubble;
   IndicatorTypeChanged.Invoke(newActiveBubble);
 }

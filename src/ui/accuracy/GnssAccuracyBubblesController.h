@@ -13,26 +13,25 @@ PLOM_DESCRIBE_ENUM(GnssBubbles, Simple, SimpleWithDeviceName, Detailed)
 // The state that the accuracy bubbles of all screens share. The application has one instance.
 class GnssBubbleStateController {
  public:
-  // Without a gnssManager, it uses the application's own one.
+  // If gnssManager is null, the scene's IGnssManager is used.
   explicit GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                      IGnssManager* gnssManager = nullptr);
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
-  LocationProviderMode LocationMode() const { return _mode; }
+  LocationProviderMode LocationMode() const { return _locationDataSource; }
   void ChangeLocationDataSource();  // switches to the next LocationProviderMode
-  Ref<SceneObject> OpenBubble;      // the bubble that was opened last; null for the simple one
-  const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
+  const std::shared_ptr<const LocationDataProvider>& BubbleDataProvider() const { return _bubbleDataProvider; }
 
  private:
-  const std::shared_ptr<const LocationDataProvider> _data;
-  LocationProviderMode _mode = LocationProviderMode::Internal;
+  const std::shared_ptr<const LocationDataProvider> _bubbleDataProvider;
+  LocationProviderMode _locationDataSource = LocationProviderMode::Internal;
 };
 
-// All bubbles are hidden until SetAccuracyBubblesVisible(true).
+// Shows one of three bubbles at a time. All are hidden until SetAccuracyBubblesVisible(true) is called.
 class GnssAccuracyBubblesController : public Component {
  public:
   GnssAccuracyBubblesController();
-  static constexpr float MAX_WIDTH = 186;  // canvas units; fits between the buttons on a narrow phone
+  static constexpr float MAX_BUBBLE_WIDTH = 186;  // canvas units; fits between the buttons on a narrow phone
 
   Ref<AbstractAccuracyGnssIndicator> SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble;
   Event<GnssBubbles> IndicatorTypeChanged;
@@ -41,15 +40,15 @@ class GnssAccuracyBubblesController : public Component {
                   MeasurementSystem system,
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetMeasurementSystem(MeasurementSystem system);
-  void SetAccuracyBubblesVisible(bool state);
-  void ChangeActiveBubble(GnssBubbles newActiveBubble);  // only logs a warning while the bubbles are hidden
+  void SetAccuracyBubblesVisible(bool state);            // shows the simple bubble, or hides all bubbles
+  void ChangeActiveBubble(GnssBubbles newActiveBubble);  // if all bubbles are hidden, only logs a warning
   void ChangeLocationDataSource() { _gnssBubbleStateController->ChangeLocationDataSource(); }
   GnssBubbles CurrentIndicatorType() const { return _currentIndicator; }
   bool IsEnabled() const { return _isEnabled; }
 
  private:
-  std::array<Ref<AbstractAccuracyGnssIndicator>, 3> Bubbles() const;
-  void ShowOnly(std::optional<GnssBubbles> bubble);
+  std::array<Ref<AbstractAccuracyGnssIndicator>, 3> AllBubbles() const;
+  void ShowOnlyBubble(std::optional<GnssBubbles> visibleBubble);
 
   const LogPtr _log;
   std::shared_ptr<GnssBubbleStateController> _gnssBubbleStateController;

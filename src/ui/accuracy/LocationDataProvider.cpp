@@ -19,26 +19,29 @@ LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetec
 RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
                                                          LocationProviderMode mode) {
   const GnssData fix = provider->_gnssManager->ReadGnss();
-  GnssDataDto data{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
-                   fix.IsValid(), fix.MetaInfo.IsTrusted};
-  if (!fix.Altitude && data.Altitude == 0) data.Altitude.reset();  // 0: too few satellites for a height
+  GnssDataDto bubbleData{
+      fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
+      fix.IsValid(), fix.MetaInfo.IsTrusted};
+  // Removes the altitude 0 if the fix has no height, because receivers report 0 while they have too few satellites for
+  // a height.
+  if (!fix.Altitude && bubbleData.Altitude == 0) bubbleData.Altitude.reset();
   if (mode == LocationProviderMode::MockMode) {
-    const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
-    data.Latitude = user.Latitude;
-    data.Longitude = user.Longitude;
-    data.Altitude.reset();
+    const GeoCoordinate userPosition = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
+    bubbleData.Latitude = userPosition.Latitude;
+    bubbleData.Longitude = userPosition.Longitude;
+    bubbleData.Altitude.reset();
     if (!SingletonOf<ISceneManager>().IsClearScene()) {
-      const auto undulation = AsTask(provider->_geoidUndulationDetector->DetectUndulation(user));
-      co_yield undulation.Run();
-      if (undulation.IsFaulted())
-        WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
+      const auto undulationTask = AsTask(provider->_geoidUndulationDetector->DetectUndulation(userPosition));
+      co_yield undulationTask.Run();
+      if (undulationTask.IsFaulted())
+        WriteLog(LogKind::Error, MessageOf(undulationTask.Exception()));
       else
-        data.Altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(
-                            MainCamera().Position(), 0) -
-                        undulation.Result();
+        bubbleData.Altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(
+                                  MainCamera().Position(), 0) -
+                              undulationTask.Result();
     }
   }
-  co_yield data;
+  co_yield bubbleData;
 }
 
 }  // namespace plom

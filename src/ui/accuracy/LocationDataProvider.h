@@ -1,4 +1,4 @@
-// Data for the accuracy bubbles: either the fix, or the user's position in the corrected scene.
+// Provides the position that the accuracy bubbles show: the latest fix, or the user's position in the corrected scene.
 #pragma once
 
 #include <memory>
@@ -12,8 +12,8 @@
 namespace plom {
 
 enum class LocationProviderMode {
-  Internal,  // the fix
-  MockMode   // the user's position in the scene
+  Internal,  // the latest fix
+  MockMode   // the user's position in the corrected scene
 };
 PLOM_DESCRIBE_ENUM(LocationProviderMode, Internal, MockMode)
 
@@ -23,7 +23,7 @@ struct GnssDataDto {
   std::optional<double> Altitude;  // metres above the geoid
   double HorizontalAccuracy = 0;   // metres
   bool IsValid = false;
-  bool IsTrusted = false;
+  bool IsTrusted = false;  // false if the accuracy is unreliable
 };
 
 class LocationDataProvider {

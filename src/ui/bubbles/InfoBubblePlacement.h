@@ -14,9 +14,10 @@ class InfoBubblePlacement : public Component {
   IInfoBubble& BubbleInstance() const { return *Object().Get<IInfoBubble>(); }
 };
 
-// Adds an empty rectangle at the position that belongs to this callout option. The caller adds the bubble to it.
-SceneObject& AddBubblePlace(SceneObject& parent, CalloutState bubbleType);
-// Adds a rectangle for each callout option that shows a bubble. Calls build() to add the bubble to each of them.
-void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& place));
+// Adds an empty rectangle at the position that belongs to this callout option. The caller must add the bubble to
+// this rectangle.
+SceneObject& AddBubbleArea(SceneObject& parent, CalloutState bubbleType);
+// Adds a hidden bubble for each callout option except None. buildBubble() must add the bubble to bubbleArea.
+void AddCalloutBubbles(SceneObject& parent, void (*buildBubble)(SceneObject& bubbleArea));
 
 }  // namespace plom

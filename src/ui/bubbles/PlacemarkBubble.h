@@ -14,7 +14,8 @@ PlacemarkController* PlacemarkOf(const SceneObject* hitObject);
 
 class PlacemarkBubble : public Component, public IInfoBubble {
  public:
-  Ref<TextGraphic> Layer, Id;  // upper and lower line
+  // Show the names of the layer and the placemark. If one of these names is missing, UpperText shows the other name.
+  Ref<TextGraphic> UpperText, LowerText;
   Ref<SymbolController> Symbol;
   Ref<ImageGraphic> PlacemarkColor;
   Event<> PlacemarkSelectionEvent;
@@ -22,12 +23,13 @@ class PlacemarkBubble : public Component, public IInfoBubble {
   void InfoBubbleButtonClick() { PlacemarkSelectionEvent.Invoke(); }  // called when the user taps the bubble
 
  protected:
-  // Describes the placemark under the cursor. If there is none, the content stays as it is.
-  void Fill(const ICursorState& hitObject);
-  virtual void ShowLines(const std::string& layerName, const std::string& name) = 0;
+  // Shows the placemark under the cursor. If the cursor is not on a placemark, the bubble keeps its content.
+  void DescribePlacemarkUnderCursor(const ICursorState& cursorState);
+  virtual void ShowNames(const std::string& layerName, const std::string& placemarkName) = 0;
 };
 
-// Describes the object under the cursor. A single text gets the height of both lines. The bubble fades in and out.
+// Describes the placemark under the cursor, and fades in and out. If the bubble shows only one name, UpperText has the
+// height of two lines.
 class PlacemakInfoBubble : public PlacemarkBubble {
  public:
   static constexpr float LINE_HEIGHT = 22;  // canvas units
@@ -40,29 +42,29 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void OnCreated() override;
 
  protected:
-  void ShowLines(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& placemarkName) override;
 };
 
-// Shows to which object a tag or a note will be linked.
+// Shows the placemark to which the user can link a tag or a note.
 class LinkObjectInfoBubble : public PlacemarkBubble {
  public:
   void Show(const ICursorState& hitObject) override;
   void Hide() override { Object().SetActive(false); }
-  void Visible(bool) override { Object().SetActive(true); }
-  void SetPlacemarkFeatureLayerName(std::string name) { Layer->SetText(std::move(name)); }
-  void SetPlacemarkId(std::string id) { Id->SetText(std::move(id)); }
+  void Visible(bool) override { Object().SetActive(true); }  // always shows the bubble
+  void SetPlacemarkFeatureLayerName(std::string name) { UpperText->SetText(std::move(name)); }
+  void SetPlacemarkId(std::string id) { LowerText->SetText(std::move(id)); }
 
  protected:
-  void ShowLines(const std::string& layerName, const std::string& name) override;
+  void ShowNames(const std::string& layerName, const std::string& placemarkName) override;
 };
 
-// Add a bubble to an empty rectangle, which AddBubblePlaces() creates, or to another one of the same size.
-void BuildPlacemakInfoBubble(SceneObject& place);
-void BuildLinkObjectInfoBubble(SceneObject& place);
+// Add a bubble with all its widgets to an empty rectangle. AddCalloutBubbles() accepts either function as its argument.
+void BuildPlacemakInfoBubble(SceneObject& bubbleArea);
+void BuildLinkObjectInfoBubble(SceneObject& bubbleArea);
 
 // Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
-Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
-// Plays "Show" or "Hide" instead of the current animation. If the object is completely visible, "Show" is not played.
-void PlayFading(SceneObject& object, bool isShown);
+Animator& AddFadeAnimations(SceneObject& object, std::function<void()> onHidden);
+// Plays the animation "Show" or "Hide" of AddFadeAnimations(). A completely visible object is not faded in again.
+void FadeInOrOut(SceneObject& object, bool isShown);
 
 }  // namespace plom

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-const char* NameOf(LogKind kind) {
+const char* LogKindName(LogKind kind) {
   switch (kind) {
     case LogKind::Warning: return "Warning";
     case LogKind::Error: return "Error";
@@ -19,23 +19,23 @@ const char* NameOf(LogKind kind) {
 }  // namespace
 
 void ConsoleController::OnCreated() {
-  _logSubscription = ListenToLog([lines = _lines](const LogEntry& entry) {
-    const std::lock_guard lock(lines->Mutex);
-    if (lines->Texts.size() > MAX_LINES) lines->Texts.pop_front();
-    lines->Texts.push_back(std::string(NameOf(entry.Kind)) + ": " + entry.Text);
-    lines->HasChanged = true;
+  _logSubscription = ListenToLog([logLines = _logLines](const LogEntry& entry) {
+    const std::lock_guard lock(logLines->Mutex);
+    if (logLines->Lines.size() > MAX_LINES) logLines->Lines.pop_front();
+    logLines->Lines.push_back(std::string(LogKindName(entry.Kind)) + ": " + entry.Text);
+    logLines->HaveLinesChanged = true;
   });
 }
 
 void ConsoleController::OnEveryFrame() {
   if (!IsShown()) return;
-  std::string text;
+  std::string consoleText;
   {
-    const std::lock_guard lock(_lines->Mutex);
-    if (!std::exchange(_lines->HasChanged, false)) return;
-    for (const std::string& line : _lines->Texts) text += "\n" + line;
+    const std::lock_guard lock(_logLines->Mutex);
+    if (!std::exchange(_logLines->HaveLinesChanged, false)) return;
+    for (const std::string& line : _logLines->Lines) consoleText += "\n" + line;
   }
-  Text->SetText(std::move(text));
+  Text->SetText(std::move(consoleText));
 }
 
 void ConsoleController::Show() { Object().Get<Canvas>()->SetEnabled(true); }
@@ -52,7 +52,7 @@ void BuildConsole(SceneObject& root) {
   format.Size = 11;
   format.Tint = WHITE;
   auto& text = AddText(panel.Object(), "Lines", "", format);
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
+  RectOf(text.Object()).FillParent(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
   root.Add<ConsoleController>().Text = &text;
 }
 

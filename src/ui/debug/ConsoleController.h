@@ -1,5 +1,4 @@
-// Shows the newest log lines in front of all screens. Collects lines of all threads from its creation on, even while it
-// is hidden.
+// Shows the newest log lines in front of other screens. While hidden, it still collects the lines of all threads.
 #pragma once
 
 #include <deque>
@@ -12,7 +11,7 @@ namespace plom {
 
 class ConsoleController : public Component {
  public:
-  static constexpr std::size_t MAX_LINES = 20;  // plus the newest line
+  static constexpr std::size_t MAX_LINES = 20;  // in addition to the newest line, so 21 lines are visible
   Ref<TextGraphic> Text;
 
   void Show();
@@ -23,12 +22,12 @@ class ConsoleController : public Component {
   void OnEveryFrame() override;
 
  private:
-  struct Lines {
+  struct LogLines {
     std::mutex Mutex;
-    std::deque<std::string> Texts;
-    bool HasChanged = true;
+    std::deque<std::string> Lines;
+    bool HaveLinesChanged = true;
   };
-  const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();
+  const std::shared_ptr<LogLines> _logLines = std::make_shared<LogLines>();
   Subscription _logSubscription;
 };
 

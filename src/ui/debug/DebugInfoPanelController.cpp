@@ -10,6 +10,7 @@
 namespace plom {
 namespace {
 
+// Paths to the text objects that show the values.
 constexpr const char* CURRENT_GEO_POSITION_DATA = "Screen/Panel/CurrentGeoPostionRow/Data";
 constexpr const char* SCENE_POSITION_DATA = "Screen/Panel/ScenePositionRow/Data";
 constexpr const char* FPS_DATA = "Screen/Panel/FpsRow/Data";
@@ -18,20 +19,20 @@ constexpr const char* ROTATION_DATA = "Screen/Panel/DriftRotationRow/Data";
 constexpr const char* HEIGHT_DATA = "Screen/Panel/UserHeightPanel/Data";
 constexpr const char* TRACKING_STATE_DATA = "Screen/Panel/TrackingState/Data";
 constexpr const char* LAST_UNTRACKING_TIME_DATA = "Screen/Panel/UntrackedTime/Data";
-constexpr Colour OFF_COLOUR{1, 1, 1, 0.25f}, ON_COLOUR{0.2f, 0.9f, 0.4f, 1};
+constexpr Colour LAMP_OFF_COLOUR{1, 1, 1, 0.25f}, LAMP_ON_COLOUR{0.2f, 0.9f, 0.4f, 1};
 
 }  // namespace
 
 void DebugIndicatorController::ActivationIndicator() {
-  constexpr double SECONDS = 1;
+  constexpr double LIT_SECONDS = 1;
   if (IsTimerRunning("reset")) return;
-  Indicator->SetTint(ON_COLOUR);
-  StartTimer("reset", SECONDS, [this] { Indicator->SetTint(OFF_COLOUR); });
+  LampImage->SetTint(LAMP_ON_COLOUR);
+  StartTimer("reset", LIT_SECONDS, [this] { LampImage->SetTint(LAMP_OFF_COLOUR); });
 }
 
 void DebugInfoPanelController::Show() {
-  _fpsStart = CurrentClock().FrameSeconds();
-  _frameCount = 0;
+  _fpsMeasurementStart = CurrentClock().FrameStartedAt();
+  _fpsFrameCount = 0;
   Object().Get<Canvas>()->SetEnabled(true);
 }
 void DebugInfoPanelController::Hide() { Object().Get<Canvas>()->SetEnabled(false); }
@@ -39,34 +40,35 @@ bool DebugInfoPanelController::IsShown() const { return Object().Get<Canvas>()->
 
 void DebugInfoPanelController::OnEveryFrame() {
   if (!IsShown()) return;
-  ++_frameCount;
-  const double seconds = CurrentClock().FrameSeconds() - _fpsStart;
-  if (seconds < 1) return;
-  DisplayFps(static_cast<float>(_frameCount / seconds));
-  _fpsStart += seconds;
-  _frameCount = 0;
+  ++_fpsFrameCount;
+  const double measuredSeconds = CurrentClock().FrameStartedAt() - _fpsMeasurementStart;
+  if (measuredSeconds < 1) return;
+  DisplayFps(static_cast<float>(_fpsFrameCount / measuredSeconds));
+  _fpsMeasurementStart += measuredSeconds;
+  _fpsFrameCount = 0;
 }
 
 void DebugInfoPanelController::ShowText(std::string_view path, std::string text) const {
-  SceneObject& data = *Object().FindByPath(path);
-  data.Get<TextGraphic>()->SetText(std::move(text));
-  data.Parent()->SetActive(true);
+  SceneObject& valueObject = *Object().FindByPath(path);
+  valueObject.Get<TextGraphic>()->SetText(std::move(text));
+  valueObject.Parent()->SetActive(true);
 }
 
 void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel& position) const {
   ShowText(CURRENT_GEO_POSITION_DATA, ToText(position));
 }
 void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, float yawDegrees) const {
-  const auto numberText = [](float value) { return NumberForUser(value, 0, 2); };
-  ShowText(SCENE_POSITION_DATA, "X:" + numberText(position.x) + " Y:" + numberText(position.y) +
-                                    " Z:" + numberText(position.z) + " YRot:" + numberText(yawDegrees));
+  const auto formatNumber = [](float value) { return FormatNumberForUser(value, 0, 2); };
+  ShowText(SCENE_POSITION_DATA, "X:" + formatNumber(position.x) + " Y:" + formatNumber(position.y) +
+                                    " Z:" + formatNumber(position.z) + " YRot:" + formatNumber(yawDegrees));
 }
 void DebugInfoPanelController::DisplayFps(float fps) const { ShowText(FPS_DATA, Format("{0:0.#}", fps)); }
 void DebugInfoPanelController::DisplayDistance(float distance) const {
   ShowText(DISTANCE_DATA, Format("{0}", distance));
 }
 void DebugInfoPanelController::DisplayRotation(float x, float y, float z) const {
-  ShowText(ROTATION_DATA, NumberForUser(x, 0, 2) + " | " + NumberForUser(y, 0, 2) + " | " + NumberForUser(z, 0, 2));
+  ShowText(ROTATION_DATA,
+           FormatNumberForUser(x, 0, 2) + " | " + FormatNumberForUser(y, 0, 2) + " | " + FormatNumberForUser(z, 0, 2));
 }
 void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const {
   ShowText(HEIGHT_DATA,
@@ -84,16 +86,16 @@ void BuildDebugInfoPanel(SceneObject& root) {
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;  // touches reach the widgets behind it
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
-  RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});
-  auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  RectOf(panel).SetAnchoredPosition({0, -TOUCH_TARGET_SIZE - SCREEN_SPACING});
+  auto& layout = panel.Add<ListLayout>();
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
-  TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-  format.Size = 13;
+  TextFormat labelFormat = FormatOf(TextRole::Note, Background::Glass);
+  labelFormat.Size = 13;
   const auto addRow = [&](const char* name, const char* label) -> SceneObject& {
     SceneObject& row = AddRectangle(panel, name);
     RectOf(row).SetSizeDelta({0, ROW_HEIGHT});
-    RectOf(AddText(row, "Label", label, format).Object()).Stretch();
+    RectOf(AddText(row, "Label", label, labelFormat).Object()).FillParent();
     return row;
   };
   for (const auto& [name, label] : {std::pair("CurrentGeoPostionRow", "Position"),
@@ -104,28 +106,28 @@ void BuildDebugInfoPanel(SceneObject& root) {
                                     {"UserHeightPanel", "Heights"},
                                     {"TrackingState", "Tracking"},
                                     {"UntrackedTime", "Lost at"}}) {
-    TextFormat data = format;
-    data.Tint = WHITE;
+    TextFormat valueFormat = labelFormat;
+    valueFormat.Tint = WHITE;
     SceneObject& row = addRow(name, label);
-    RectOf(AddText(row, "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
+    RectOf(AddText(row, "Data", "", valueFormat).Object()).FillParent(LABEL_WIDTH, 0, 0, 0);
     row.SetActive(false);  // the row is hidden until it has data
   }
   RectOf(*panel.FindChild("CurrentGeoPostionRow")).SetSizeDelta({0, 2 * ROW_HEIGHT});
   auto& controller = root.Add<DebugInfoPanelController>();
-  SceneObject& lamps = addRow("Corrections", "Corrected");
+  SceneObject& lampRow = addRow("Corrections", "Corrected");
   float x = LABEL_WIDTH;
   for (const auto& [name, indicator] : {std::pair("Position", &controller.UserPositionIndicator),
                                         {"Direction", &controller.UserRotationIndicator},
                                         {"Height (GNSS)", &controller.UserHeightFromGnssIndicator},
                                         {"Height (AR)", &controller.UserHeightFromArIndicator}}) {
-    auto& lamp = AddImage(lamps, name, OFF_COLOUR);
+    auto& lamp = AddImage(lampRow, name, LAMP_OFF_COLOUR);
     lamp.SetSprite(DiscSprite());
     lamp.IsHittable = false;
-    RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
+    RectOf(lamp.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
     x += 2 * LAMP_SIZE;
-    auto& component = lamp.Object().Add<DebugIndicatorController>();
-    component.Indicator = &lamp;
-    *indicator = &component;
+    auto& lampController = lamp.Object().Add<DebugIndicatorController>();
+    lampController.LampImage = &lamp;
+    *indicator = &lampController;
   }
 }
 

@@ -10,7 +10,7 @@ namespace plom {
 // A lamp that lights up for one second after a correction.
 class DebugIndicatorController : public Component {
  public:
-  Ref<ImageGraphic> Indicator;
+  Ref<ImageGraphic> LampImage;
   void ActivationIndicator();
 };
 
@@ -26,11 +26,12 @@ class DebugInfoPanelController : public Component {
   void DisplayCurrentGeoPosition(const GnssDataViewModel& position) const;
   void DisplayScenePosition(const Vector3& position, float yawDegrees) const;
   void DisplayFps(float fps) const;
-  void DisplayDistance(float distance) const;                                               // metres of drift
-  void DisplayRotation(float x, float y, float z) const;                                    // degrees of drift
+  void DisplayDistance(float distance) const;             // drift of the tracking in metres
+  void DisplayRotation(float x, float y, float z) const;  // drift of the tracking in degrees
   void DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const;  // metres
   void DisplayTrackingState(const std::string& trackingState, bool isTracking) const;
 
+  // Each of these functions lights up a lamp for one second.
   void UserGeoPositionChangedIndicator() { UserPositionIndicator->ActivationIndicator(); }
   void UserHeightChangedFromGnssIndicator() { UserHeightFromGnssIndicator->ActivationIndicator(); }
   void UserHeightChangedFromArIndicator() { UserHeightFromArIndicator->ActivationIndicator(); }
@@ -40,9 +41,8 @@ class DebugInfoPanelController : public Component {
 
  private:
   void ShowText(std::string_view path, std::string text) const;
-  // When the current measurement of the frame rate has started, in seconds of the frame clock.
-  double _fpsStart = 0;
-  int _frameCount = 0;
+  double _fpsMeasurementStart = 0;
+  int _fpsFrameCount = 0;
 };
 
 void BuildDebugInfoPanel(SceneObject& root);

@@ -1,4 +1,5 @@
-// The menu for support staff. They select what is logged and what is shown over the scene, and adjust the correctors.
+// The menu for support staff: buttons that log data or show data over the scene, and the settings of the scene's
+// correctors.
 #pragma once
 
 #include "DebugState.h"
@@ -19,25 +20,26 @@ class DebugMenuController : public Component {
   // Show() and Hide() change only the visibility. The settings are kept until the application ends.
   void Show() const;
   void Hide() const;
-  void ShowBearingLimit(float degrees);  // marks the current limit
+  void MarkBearingLimit(float degrees);  // marks the button of the current limit
   const std::shared_ptr<DebugState>& GetCorrectorsDebugState() const { return _correctorsDebugState; }
 
   void OnFirstFrame() override;
 
  private:
-  struct Corrector;
+  struct CorrectorSettings;
   void AddHeading(const char* text);
-  void AddActions();
-  void AddTraceLog();
-  void AddBearingLimits();
-  void AddCorrector(const Corrector& corrector);
-  void AddTiming(const std::string& name, float DebugState::*seconds, std::vector<Ref<SceneObject>>& rows);
+  void AddActionTiles();
+  void AddTraceLogToggle();
+  void AddBearingLimitButtons();
+  void AddCorrectorRows(const CorrectorSettings& corrector);
+  // Adds a row in which the user selects a time in seconds, and appends this row to dependentRows.
+  void AddTimingRow(const std::string& name, float DebugState::*timing, std::vector<Ref<SceneObject>>& dependentRows);
 
   const std::shared_ptr<DebugState> _correctorsDebugState = std::make_shared<DebugState>();
-  Ref<TextGraphic> _arSessionTroublesTracker;
-  Ref<SceneObject> _bearingLimits;
-  float _bearingLimit = 0;  // degrees
-  int _dialogCount = 0;
+  Ref<TextGraphic> _arSessionTroublesTracker;  // shows why AR tracking is lost
+  Ref<SceneObject> _bearingLimitButtons;
+  float _bearingLimitDegrees = 0;
+  int _dialogTypeCount = 0;  // gives each choice row its own DialogType
 };
 
 void BuildDebugMenu(SceneObject& root);

@@ -8,23 +8,23 @@
 namespace plom {
 namespace {
 
-constexpr const char* BAR_TIMER = "ShowBimProgressBar";
-constexpr float STRIP_BOTTOM = 14;  // distance from the bar's lower edge
+constexpr const char* SHOW_BAR_TIMER = "ShowBimProgressBar";
+constexpr float STRIP_CENTRE_Y = 14;  // of the progress strip, above the bar's lower edge
 
-// Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
+// Adds a title to the bar, and a progress strip below the title. Returns the filled part of the strip.
 ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   RectOf(bar);
-  auto& glass = bar.Add<ImageGraphic>();
-  glass.SetTint(GLASS_COLOUR);
-  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
-  bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
+  auto& barImage = bar.Add<ImageGraphic>();
+  barImage.SetTint(GLASS_COLOUR);
+  barImage.SetSprite(RoundedSprite(CORNER_RADIUS));
+  bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_TARGET_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
-  auto& name =
+  auto& title =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
+  RectOf(title.Object()).FillParent(SCREEN_MARGIN, STRIP_CENTRE_Y, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
-  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_SIZE / 2});
+  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_CENTRE_Y - TOUCH_TARGET_SIZE / 2});
   return fill;
 }
 
@@ -42,26 +42,27 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
     _currentTracker->OnProgressChanged.RemoveListeners(this);
     _currentTracker->OnCompleted.RemoveListeners(this);
     _currentTracker->OnSourceTrackerAdded.RemoveListeners(this);
-    HideBar();
+    HideProgressBar();
   }
   LogWithTime("LOAD START");
-  _progress = 0;
+  _loadProgress = 0;
   _currentTracker = progressTracker;
   _currentTracker->OnSourceTrackerAdded.AddListener(this, [this](const BimSourceViewModel&) {
-    if (!IsTimerRunning(BAR_TIMER) && !_progressImage) StartTimer(BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowBar(); });
+    if (!IsTimerRunning(SHOW_BAR_TIMER) && !_progressImage)
+      StartTimer(SHOW_BAR_TIMER, BAR_DELAY_SECONDS, [this] { ShowProgressBar(); });
   });
   _currentTracker->OnProgressChanged.AddListener(this, [this](float progress) {
-    _progress = progress;
+    _loadProgress = progress;
     if (_progressImage) _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, progress);
   });
   _currentTracker->OnCompleted.AddListener(this, &BimLoadProgressManager::OnComplete);
 
-  const bool wasVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
-  CreateDetails();
-  if (wasVisible) _currentProgressDetails->Show();
+  const bool wereDetailsVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
+  CreateProgressDetails();
+  if (wereDetailsVisible) _currentProgressDetails->Show();
 }
 
-void BimLoadProgressManager::CreateDetails() {
+void BimLoadProgressManager::CreateProgressDetails() {
   CloseScreen(_currentProgressDetails);
   _currentProgressDetails = &OpenScreen<BimProgressDetailsController>(&BuildBimProgressDetails, "BimProgressDetails");
   _currentProgressDetails->Hide();
@@ -69,18 +70,18 @@ void BimLoadProgressManager::CreateDetails() {
   _currentProgressDetails->OnMenuHideRequest.AddListener(this, [this] { OnHideDetailsRequested.Invoke(); });
 }
 
-// Shows the progress bar, except while the details are visible: in landscape, it would cover their close button.
-void BimLoadProgressManager::ShowBar() {
+// Shows the progress bar, unless the details are visible: in landscape, the bar would cover the details' close button.
+void BimLoadProgressManager::ShowProgressBar() {
   if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
   _progressImage = &AddBarWidgets(*bar, OnShowDetailsRequested);
-  _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _progress);
+  _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _loadProgress);
   _progressBarNotificationId =
       SingletonOf<INotificationManager>().ShowCustomNotificationPermanent(bar, "BimProgressBar");
 }
 
-void BimLoadProgressManager::HideBar() {
-  CancelTimer(BAR_TIMER);
+void BimLoadProgressManager::HideProgressBar() {
+  CancelTimer(SHOW_BAR_TIMER);
   if (!_progressImage) return;
   SingletonOf<INotificationManager>().HideNotification(_progressBarNotificationId);
   _progressImage = nullptr;
@@ -89,21 +90,23 @@ void BimLoadProgressManager::HideBar() {
 void BimLoadProgressManager::OnComplete() {
   LogWithTime("LOAD FINISHED");
   _currentTracker = nullptr;
-  HideBar();
+  HideProgressBar();
   if (_currentProgressDetails && !_currentProgressDetails->IsShown()) Destroy(&_currentProgressDetails->Object());
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // too late: the loading has already ended
+  // The load may have ended since the user tapped the bar. Then there are no details, and the event lets the
+  // application show its other screens again.
+  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();
   _currentProgressDetails->Show();
-  HideBar();
+  HideProgressBar();
 }
 
 void BimLoadProgressManager::HideProgressDetails() {
   if (!_currentProgressDetails || !_currentProgressDetails->IsShown()) return;
   _currentProgressDetails->Hide();
   if (_currentTracker)
-    ShowBar();
+    ShowProgressBar();
   else
     Destroy(&_currentProgressDetails->Object());
 }

@@ -1,4 +1,5 @@
-// Shows a progress bar among the notifications while building models are loaded. A tap on the bar requests the details.
+// Shows a progress bar among the notifications while building models are being loaded. A tap on the bar requests the
+// details.
 #pragma once
 
 #include "BimProgressDetailsController.h"
@@ -15,20 +16,20 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void OnCreated() override;
   void ShowProgressDetails() override;
   void HideProgressDetails() override;
-  // Starts to show the progress of this load. Its details replace those of an earlier load.
+  // Replaces the previous load: from now on, the progress of this load is shown.
   void SetupNewProgress(const BimDataProgressTrackerPtr& progressTracker) override;
 
  private:
-  void ShowBar();
-  void HideBar();
+  void ShowProgressBar();
+  void HideProgressBar();
   void OnComplete();
-  void CreateDetails();
+  void CreateProgressDetails();
 
   BimDataProgressTrackerPtr _currentTracker;  // null while nothing is loading
   Ref<BimProgressDetailsController> _currentProgressDetails;
   Ref<ImageGraphic> _progressImage;  // the filled part of the bar; null without a bar
   Guid _progressBarNotificationId;
-  float _progress = 0;
+  float _loadProgress = 0;  // from 0 to 1
   LogPtr _log;
 };
 

@@ -1,5 +1,5 @@
-// A panel with a row for each source whose models are loaded. The row shows the state and the progress of its source,
-// and has a button that cancels the load.
+// A panel that shows how building models are being loaded. Each source has a row with its state, its progress and a
+// button that cancels its load.
 #pragma once
 
 #include "BimDataProgressTracker.h"
@@ -14,53 +14,54 @@ struct ProgressBar {
 };
 ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin);
 
-// Moves a strip back and forth in its parent, as long as the progress is unknown.
+// Shows that the progress is unknown: moves its object back and forth along the progress bar.
 class Runner : public Component {
  public:
-  static constexpr float SPEED = 120;  // canvas units a second
+  static constexpr float RUNNER_SPEED = 120;  // canvas units a second
   void OnEveryFrame() override;
 
  private:
-  bool _reverse = false;
+  bool _reverse = false;  // true while the object moves to the left
 };
 
 class BimDataSourceProgressController : public Component {
  public:
   Ref<TextGraphic> SlugText, TypeText, StateText;
   Ref<ImageGraphic> BackgroundImage, ProgressImage, RunnerImage, Icon;
-  Ref<Button> IconButton;
+  Ref<Button> CancelButton;  // shows an icon for the result as soon as the source is complete
 
   void Init(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
   void Cancel();
 
  private:
+  // "Tracked" means that the progress is known.
   enum class State { NotTrackedLoading, TrackedLoading, NotTrackedRendering, TrackedRendering, Canceled, Done };
-  State CurrentState() const;
+  State SourceState() const;
   void Show();
 
   BimSourceProgressTrackerPtr _progressTracker;
-  bool _isWarningEnabled = false;
-  bool _isCancelled = false;
+  bool _isWarningEnabled = false;  // true if the source has reported an issue
+  bool _isLoadCancelled = false;
 };
 
 class BimProgressDetailsController : public Component {
  public:
-  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // height, relative to the screen
+  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // the panel's height relative to the screen
 
-  Ref<RectTransform> Root;
-  Ref<SceneObject> Content;
+  Ref<RectTransform> Root;   // the rectangle of the panel
+  Ref<SceneObject> Content;  // the parent of the rows
   Event<> OnMenuHideRequest;
 
   void Init(BimDataProgressTracker& tracker);
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
   bool IsShown() const { return Object().IsActiveSelf(); }
-  void OnEnabled() override { FitToRows(); }
-  void OnEveryFrame() override { FitToRows(); }
+  void OnEnabled() override { FitHeightToRows(); }
+  void OnEveryFrame() override { FitHeightToRows(); }
 
  private:
   void AddProgressSectionForSource(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
-  void FitToRows();
+  void FitHeightToRows();
 };
 
 void BuildBimProgressDetails(SceneObject& root);

@@ -9,19 +9,19 @@ void SceneToolsBubbleAdapter::Show(const ICursorState& hitObject, CalloutState) 
 
 void PlacemarkInfoBubbleAdapter::Show(const ICursorState& hitObject, CalloutState state) {
   Object().SetActive(true);
-  _currentPlacement = nullptr;
+  _currentBubblePlacement = nullptr;
   for (auto* placement : Object().GetAllInChildren<InfoBubblePlacement>(true))
-    if (!_currentPlacement && placement->BubbleType == state)
-      _currentPlacement = placement;
+    if (!_currentBubblePlacement && placement->BubbleType == state)
+      _currentBubblePlacement = placement;
     else
       placement->Object().SetActive(false);
-  if (!_currentPlacement) return;
-  _currentPlacement->BubbleInstance().Show(hitObject);
-  _currentPlacement->BubbleInstance().Visible(true);
+  if (!_currentBubblePlacement) return;
+  _currentBubblePlacement->BubbleInstance().Show(hitObject);
+  _currentBubblePlacement->BubbleInstance().Visible(true);
 }
 
 void PlacemarkInfoBubbleAdapter::Hide() {
-  if (_currentPlacement) _currentPlacement->BubbleInstance().Hide();
+  if (_currentBubblePlacement) _currentBubblePlacement->BubbleInstance().Hide();
 }
 
 void PitViewBubbleAdapter::Show(const ICursorState& hitObject, CalloutState) {

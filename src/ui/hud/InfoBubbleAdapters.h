@@ -24,18 +24,19 @@ class SceneToolsBubbleAdapter : public Component, public IIBubbleAdapter {
   void SwitchToolsButtonState(bool isActive) { Bubble->SwitchToolsButtonState(isActive); }
 };
 
-// Each callout option has its own bubble, which is a child of this object. Shows the one for the current option. One
-// instance has the bubbles for placemarks, another one those for tags.
+// Shows the bubble for the current callout option. The bubbles for all options are children of this object. One
+// instance is for placemarks, another one for tags.
 class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   void Show(const ICursorState& hitObject, CalloutState state) override;
   void Hide() override;
 
  private:
-  Ref<InfoBubblePlacement> _currentPlacement;
+  Ref<InfoBubblePlacement> _currentBubblePlacement;
 };
 
-// Shows the bubble of the pit view, or nothing until InfoBubbleController::AddPitViewBubble() has set this bubble.
+// Shows the bubble of the pit view. InfoBubbleController::AddPitViewBubble() sets this bubble; before that, nothing is
+// visible.
 class PitViewBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   Ref<IPitViewBubble> Bubble;

@@ -7,7 +7,7 @@
 
 namespace plom {
 namespace {
-constexpr std::string_view TAG_OBJECTS = "MobileTag";
+constexpr std::string_view TAG_MARKER_OBJECT_TAG = "MobileTag";
 }
 
 bool GazedObjectIdentifier::IsGazeToPlacemark(const SceneObject* hitObject) {
@@ -15,23 +15,23 @@ bool GazedObjectIdentifier::IsGazeToPlacemark(const SceneObject* hitObject) {
 }
 
 InfoBubbleState GazedObjectIdentifier::GetStateAccordingToGazedObject(const ICursorState& cursorState) {
-  const Ref<SceneObject> hit = cursorState.HitObject();
-  if (!hit) return InfoBubbleState::SceneToolsBubble;
-  if (IsGazeToPlacemark(hit.Get())) return InfoBubbleState::PlacemarkInfoBubble;
-  if (hit->GetInParents<PitViewTarget>()) return InfoBubbleState::PitViewInfoBubble;
-  return hit->Tag() == TAG_OBJECTS ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
+  const Ref<SceneObject> hitObject = cursorState.HitObject();
+  if (!hitObject) return InfoBubbleState::SceneToolsBubble;
+  if (IsGazeToPlacemark(hitObject.Get())) return InfoBubbleState::PlacemarkInfoBubble;
+  if (hitObject->GetInParents<PitViewTarget>()) return InfoBubbleState::PitViewInfoBubble;
+  return hitObject->Tag() == TAG_MARKER_OBJECT_TAG ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
 }
 
 void InfoBubbleController::OnCreated() {
-  const auto forward = [this](Event<>& source, const Event<>& target) {
+  const auto forwardEvent = [this](Event<>& source, const Event<>& target) {
     source.AddListener(this, [&target] { target.Invoke(); });
   };
-  forward(SceneBubbleAdapter->Bubble->OnSceneLayersMenuRequested, OnSceneLayersMenuRequested);
-  forward(SceneBubbleAdapter->Bubble->OnToolsRequested, OnToolsRequested);
+  forwardEvent(SceneBubbleAdapter->Bubble->OnSceneLayersMenuRequested, OnSceneLayersMenuRequested);
+  forwardEvent(SceneBubbleAdapter->Bubble->OnToolsRequested, OnToolsRequested);
   SceneBubbleAdapter->PlacemarkSelectionEvent.AddListener(this, &InfoBubbleController::OnPlacemarkSelectRequested);
   for (auto* bubble : PlacemarkBubbleAdapter->Object().GetAllInChildren<PlacemarkBubble>(true))
-    forward(bubble->PlacemarkSelectionEvent, SceneBubbleAdapter->PlacemarkSelectionEvent);
-  Switcher->Init(*SceneBubbleAdapter, *PlacemarkBubbleAdapter, *TagBubbleAdapter, *PitViewBubbleAdapter);
+    forwardEvent(bubble->PlacemarkSelectionEvent, SceneBubbleAdapter->PlacemarkSelectionEvent);
+  BubbleSwitcher->Init(*SceneBubbleAdapter, *PlacemarkBubbleAdapter, *TagBubbleAdapter, *PitViewBubbleAdapter);
 }
 
 void InfoBubbleController::Init(const Ref<ICursorState>& cursorState, CalloutState anchor) {
@@ -49,11 +49,11 @@ void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
 
 void InfoBubbleController::OnEveryFrame() {
   if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
-  const bool showsAtOnce = !_isGazingAtObject;  // no delay if the bubbles are invalid, as after closing the pit view
+  const bool skipsDelay = !_isGazingAtObject;  // the bubbles are outdated, for example after the pit view was closed
   _currentHitObject = _cursorState->HitObject();
   _isGazingAtObject = _cursorState->IsGazingAtObject();
   SwitchBubble(CurrentBubbleState());
-  if (showsAtOnce) Switcher->SwitchNow();
+  if (skipsDelay) BubbleSwitcher->SwitchBubblesNow();
 }
 
 bool InfoBubbleController::IsNeedToUpdate() const {
@@ -90,33 +90,33 @@ void InfoBubbleController::Show(bool isVisible) {
 
 // Selects the object that the bubble describes. The cursor may already be on another object.
 void InfoBubbleController::OnPlacemarkSelectRequested() {
-  if (PlacemarkController* described = PlacemarkOf(Switcher->DescribedObject().Get()))
-    SelectPlacemarkOrModel(*described);
+  if (PlacemarkController* describedPlacemark = PlacemarkOf(BubbleSwitcher->DescribedObject().Get()))
+    SelectPlacemarkOrModel(*describedPlacemark);
 }
 
 void BuildInfoBubble(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  const auto addArea = [&](const char* name) -> SceneObject& {
+  const auto addAdapterArea = [&](const char* name) -> SceneObject& {
     SceneObject& area = AddRectangle(screen, name);
-    RectOf(area).Stretch();
+    RectOf(area).FillParent();
     area.SetActive(false);
     return area;
   };
-  SceneObject& tools = addArea("Scene");
-  auto& toolsAdapter = tools.Add<SceneToolsBubbleAdapter>();
-  toolsAdapter.Bubble = &AddSceneToolsBubble(tools);
-  SceneObject& placemark = addArea("Placemark");
-  AddBubblePlaces(placemark, &BuildPlacemakInfoBubble);
-  SceneObject& tag = addArea("Tag");
-  AddBubblePlaces(tag, &BuildTagInfoBubble);
+  SceneObject& toolsArea = addAdapterArea("Scene");
+  auto& toolsAdapter = toolsArea.Add<SceneToolsBubbleAdapter>();
+  toolsAdapter.Bubble = &AddSceneToolsBubble(toolsArea);
+  SceneObject& placemarkArea = addAdapterArea("Placemark");
+  AddCalloutBubbles(placemarkArea, &BuildPlacemakInfoBubble);
+  SceneObject& tagArea = addAdapterArea("Tag");
+  AddCalloutBubbles(tagArea, &BuildTagInfoBubble);
 
   auto& switcher = root.Add<InfoBubbleSwitcher>();
   auto& controller = root.Add<InfoBubbleController>();
   controller.SceneBubbleAdapter = &toolsAdapter;
-  controller.PlacemarkBubbleAdapter = &placemark.Add<PlacemarkInfoBubbleAdapter>();
-  controller.TagBubbleAdapter = &tag.Add<PlacemarkInfoBubbleAdapter>();
-  controller.PitViewBubbleAdapter = &addArea("PitView").Add<PitViewBubbleAdapter>();
-  controller.Switcher = &switcher;
+  controller.PlacemarkBubbleAdapter = &placemarkArea.Add<PlacemarkInfoBubbleAdapter>();
+  controller.TagBubbleAdapter = &tagArea.Add<PlacemarkInfoBubbleAdapter>();
+  controller.PitViewBubbleAdapter = &addAdapterArea("PitView").Add<PitViewBubbleAdapter>();
+  controller.BubbleSwitcher = &switcher;
 }
 
 }  // namespace plom

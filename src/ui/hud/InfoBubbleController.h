@@ -15,25 +15,28 @@ struct GazedObjectIdentifier {
 
 class InfoBubbleController : public Component {
  public:
-  // Set by BuildInfoBubble(). The pit view's bubble is added later, below the object of PitViewBubbleAdapter.
+  // BuildInfoBubble() sets these members. The pit view's bubble is added later, as a child of PitViewBubbleAdapter's
+  // object.
   Ref<SceneToolsBubbleAdapter> SceneBubbleAdapter;
   Ref<PlacemarkInfoBubbleAdapter> PlacemarkBubbleAdapter, TagBubbleAdapter;
   Ref<plom::PitViewBubbleAdapter> PitViewBubbleAdapter;
-  Ref<InfoBubbleSwitcher> Switcher;
+  Ref<InfoBubbleSwitcher> BubbleSwitcher;
 
   Event<> OnSceneLayersMenuRequested, OnToolsRequested, OnClosePitViewRequested, OnPitViewConfigurationRequested;
 
-  void Init(const Ref<ICursorState>& cursorState, CalloutState anchor);
+  void Init(const Ref<ICursorState>& cursorState, CalloutState anchor);  // anchor: the callout option
   void AddPitViewBubble(IPitViewBubble& bubble);
 
-  void EnableBubble(InfoBubbleState state);
-  void SetDefaultState(InfoBubbleState state);  // shown while the cursor is not on an object
-  void SetPlacemarkBubbleState(CalloutState state);
+  void EnableBubble(InfoBubbleState state);          // shows this kind of bubble after a short delay
+  void SetDefaultState(InfoBubbleState state);       // shown while the cursor is not on an object
+  void SetPlacemarkBubbleState(CalloutState state);  // changes the callout option
   void SetMeasurementSystem(MeasurementSystem measurement);
+  // Enables or disables the button that opens the tools.
   void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
   void Show(bool isVisible);
   void Hide() { Show(false); }
   bool IsShown() const { return _isVisible; }
+  // Sets whether the bubbles change when the cursor reaches another object.
   void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
   void OnPlacemarkSelectRequested();  // selects the object that the bubble describes
 
@@ -41,11 +44,11 @@ class InfoBubbleController : public Component {
   void OnEveryFrame() override;
 
  private:
-  bool IsNeedToUpdate() const;
+  bool IsNeedToUpdate() const;  // true if the cursor is on another object, or the bubbles are outdated
   InfoBubbleState CurrentBubbleState() const;
   void SwitchBubble(InfoBubbleState state) {
-    const bool isInPit = _defaultState == InfoBubbleState::PitViewInfoBubble;
-    Switcher->SwitchBubble(_cursorState, state, _currentCalloutState, isInPit);
+    const bool isPitViewOpen = _defaultState == InfoBubbleState::PitViewInfoBubble;
+    BubbleSwitcher->SwitchBubble(_cursorState, state, _currentCalloutState, isPitViewOpen);
   }
 
   Ref<ICursorState> _cursorState;
@@ -55,7 +58,7 @@ class InfoBubbleController : public Component {
   bool _isVisible = true;
   bool _isAutoSelectBubble = true;
   Ref<SceneObject> _currentHitObject;
-  std::optional<bool> _isGazingAtObject;  // empty: must be read again, and the bubbles updated
+  std::optional<bool> _isGazingAtObject;  // empty if the bubbles are outdated
 };
 
 void BuildInfoBubble(SceneObject& root);

@@ -8,6 +8,7 @@
 
 namespace plom {
 
+// Kinds of bubbles. Also used for the kind of object under the cursor: each kind of object has its own kind of bubble.
 enum class InfoBubbleState { SceneToolsBubble, PlacemarkInfoBubble, TagInfoBubble, PitViewInfoBubble };
 
 class InfoBubbleSwitcher : public Component {
@@ -21,28 +22,30 @@ class InfoBubbleSwitcher : public Component {
 
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
-  // Changes the bubbles after DELAY_EXECUTE_COMMAND. Another call during this time replaces the first one. While the
-  // pit view is open, its own bar replaces the bar with the tools.
+  // Shows the bubbles for this object and callout option after DELAY_EXECUTE_COMMAND. Another call during the delay
+  // replaces the first one. While the pit view is open, the pit view's bar is shown instead of the bar with the scene's
+  // tools.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
-                    bool isInPit);
-  void SwitchNow();  // changes the bubbles without the delay
-  const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }  // described by the bubbles
+                    bool isPitViewOpen);
+  void SwitchBubblesNow();  // shows the bubbles of the last SwitchBubble() without the delay
+  // Returns the object that was under the cursor when the visible bubbles were shown, or null.
+  const Ref<SceneObject>& DescribedObject() const { return _shownBubbles.HitObject; }
 
  private:
-  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible together, in this order
-  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isInPit) const;
-  void Execute();
+  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible at the same time
+  Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isPitViewOpen) const;
+  void Execute();  // shows the requested bubbles, and hides all others
 
-  struct ShownState {
-    Bubbles VisibleBubbles;
+  struct BubbleSet {
+    Bubbles Adapters;
     Ref<SceneObject> HitObject;
-    bool IsGazing = false;
+    bool IsGazingAtObject = false;
     CalloutState Callout = CalloutState::None;
-    bool operator==(const ShownState&) const = default;
+    bool operator==(const BubbleSet&) const = default;
   };
-  Ref<IIBubbleAdapter> _scene, _placemark, _tag, _pitView;
+  Ref<IIBubbleAdapter> _sceneBubble, _placemarkBubble, _tagBubble, _pitViewBubble;
   Ref<ICursorState> _cursorState;
-  ShownState _requestedState, _shownState;
+  BubbleSet _requestedBubbles, _shownBubbles;
 };
 
 }  // namespace plom

@@ -12,57 +12,60 @@
 namespace plom {
 namespace {
 
-// Adds a panel above or below the cursor. The digits of the depth are large, so that users can read them at arm's
-// length without reading glasses.
-PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float heightFromCursor) {
-  constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest label and the longest value
-  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits are 3.2 mm high
-  const bool isAbove = heightFromCursor > 0;
+// Adds a panel above the cursor or, if the offset is negative, below the cursor. The digits of the depth are large, so
+// that users can read them at arm's length without reading glasses.
+PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float offsetFromCursor) {
+  constexpr float PANEL_WIDTH = 212, ROW_HEIGHT = 20;           // fits the longest label beside the longest value
+  constexpr float DEPTH_TEXT_SIZE = 28, DEPTH_ROW_HEIGHT = 28;  // digits are 3.2 mm high
+  const bool isAboveCursor = offsetFromCursor > 0;
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
-  RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
+  RectOf(panel)
+      .SetPivot({0.5f, isAboveCursor ? 0 : 1})
+      .SetSizeDelta({PANEL_WIDTH, 0})
+      .SetAnchoredPosition({0, offsetFromCursor});
   panel.Get<ImageGraphic>()->IsHittable = false;
-  auto& list = panel.Add<ListLayout>();
-  list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
+  auto& layout = panel.Add<ListLayout>();
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   panel.Add<ContentFitter>();
-  const auto addLine = [&](const char* line, float height) -> SceneObject& {
-    SceneObject& object = AddRectangle(panel, line);
-    RectOf(object).SetSizeDelta({0, height});
-    object.SetActive(false);
-    return object;
+  const auto addRow = [&](const char* rowName, float height) -> SceneObject& {
+    SceneObject& row = AddRectangle(panel, rowName);
+    RectOf(row).SetSizeDelta({0, height});
+    row.SetActive(false);
+    return row;
   };
-  const auto addText = [](SceneObject& line, const char* name, TextFormat format) {
+  const auto addText = [](SceneObject& row, const char* name, TextFormat format) {
     format.Wrap = false;
-    auto& text = AddText(line, name, "", format);
-    RectOf(text.Object()).Stretch();
+    auto& text = AddText(row, name, "", format);
+    RectOf(text.Object()).FillParent();
     return &text;
   };
   const TextFormat labelFormat = FormatOf(TextRole::Note, Background::Glass);
   const TextFormat distanceFormat = FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right);
   TextFormat depthFormat = distanceFormat;
-  depthFormat.Size = DEPTH_SIZE;
-  SceneObject& distance = addLine("Distance", LINE_HEIGHT);
-  SceneObject& depth = addLine("Depth", DEPTH_LINE_HEIGHT);
-  auto& info = panel.Add<PlacemarkInfoController>();
-  info.DistanceContainer = &distance;
-  info.DepthContainer = &depth;
-  info.DistanceLabel = addText(distance, "Label", labelFormat);
-  info.DistanceText = addText(distance, "Value", distanceFormat);
-  info.DepthLabel = addText(depth, "Label", labelFormat);
-  info.DepthValue = addText(depth, "Value", depthFormat);
+  depthFormat.Size = DEPTH_TEXT_SIZE;
+  SceneObject& distanceRow = addRow("Distance", ROW_HEIGHT);
+  SceneObject& depthRow = addRow("Depth", DEPTH_ROW_HEIGHT);
+  auto& controller = panel.Add<PlacemarkInfoController>();
+  controller.DistanceContainer = &distanceRow;
+  controller.DepthContainer = &depthRow;
+  controller.DistanceLabel = addText(distanceRow, "Label", labelFormat);
+  controller.DistanceText = addText(distanceRow, "Value", distanceFormat);
+  controller.DepthLabel = addText(depthRow, "Label", labelFormat);
+  controller.DepthValue = addText(depthRow, "Value", depthFormat);
   panel.SetActive(false);
-  return info;
+  return controller;
 }
 
 }  // namespace
 
 void PlacemarkInfoController::ShowInfo(const std::string& distance, const std::string& depth,
                                        const std::string& depthLabelText) {
-  const auto show = [](SceneObject& line, TextGraphic& text, const std::string& value) {
-    line.SetActive(!value.empty());
+  const auto showRow = [](SceneObject& row, TextGraphic& text, const std::string& value) {
+    row.SetActive(!value.empty());
     text.SetText(value);
   };
-  show(*DistanceContainer, *DistanceText, distance);
-  show(*DepthContainer, *DepthValue, depth);
+  showRow(*DistanceContainer, *DistanceText, distance);
+  showRow(*DepthContainer, *DepthValue, depth);
   DepthLabel->SetText(depthLabelText);
   Object().SetActive(!distance.empty() || !depth.empty());
 }
@@ -77,14 +80,14 @@ void PlacemarkInformationHUDController::Init(const Ref<ICursorState>& cursorStat
 
 void PlacemarkInformationHUDController::UpdateCursoreState(CalloutState state) {
   if (_currentPlacemarkInfo) _currentPlacemarkInfo->Hide();
-  _currentPlacemarkInfo = state == CalloutState::BubbleBottom ? InfoAbove : InfoUnder;
+  _currentPlacemarkInfo = state == CalloutState::BubbleBottom ? PanelAboveCursor : PanelBelowCursor;
 }
 
 void PlacemarkInformationHUDController::UpdateTranslateCursorInfo() {
   _depthPositiveValue = Localise("PlacemarkInformation/depth_positive_value");
   _depthNegativeValue = Localise("PlacemarkInformation/depth_negative_value");
-  for (const auto& info : {InfoAbove, InfoUnder})
-    info->DistanceLabel->SetText(Localise("PlacemarkInformation/distance"));
+  for (const auto& panel : {PanelAboveCursor, PanelBelowCursor})
+    panel->DistanceLabel->SetText(Localise("PlacemarkInformation/distance"));
 }
 
 void PlacemarkInformationHUDController::Show() const { Object().Get<Canvas>()->SetEnabled(true); }
@@ -94,11 +97,13 @@ void PlacemarkInformationHUDController::OnEndOfFrame() {
   if (!_currentPlacemarkInfo || !Object().Get<Canvas>()->IsEnabled()) return;
   const Camera* camera = Camera::Main();
   if (!_cursorState || !_cursorState->IsGazingAtObject() || !camera) return _currentPlacemarkInfo->Hide();
-  const Vector3 toHit = _cursorState->HitInfo().Point - camera->Object().Position();
+  const Vector3 cameraToHitPoint = _cursorState->HitInfo().Point - camera->Object().Position();
   const std::optional<double> depth = GetDepth();
-  const auto lengthText = [this](double metres) { return MetersToMeasurementUnitsInText(metres, _measurementSystem); };
-  _currentPlacemarkInfo->ShowInfo(lengthText(glm::length(Vector2(toHit.x, toHit.z))),
-                                  depth ? lengthText(std::abs(*depth)) : "",
+  const auto formatLength = [this](double metres) {
+    return MetersToMeasurementUnitsInText(metres, _measurementSystem);
+  };
+  _currentPlacemarkInfo->ShowInfo(formatLength(glm::length(Vector2(cameraToHitPoint.x, cameraToHitPoint.z))),
+                                  depth ? formatLength(std::abs(*depth)) : "",
                                   !depth        ? ""
                                   : *depth >= 0 ? _depthPositiveValue
                                                 : _depthNegativeValue);
@@ -107,30 +112,31 @@ void PlacemarkInformationHUDController::OnEndOfFrame() {
 std::optional<double> PlacemarkInformationHUDController::GetDepth() const {
   if (_depthIndicatorsType == DepthIndicatorsType::None) return {};
   if (const auto depth = GetDataForPlacemark()) return depth;
-  const auto* tag = _cursorState->HitObject()->GetInParents<TagPreviewController>();
-  const auto* indicator = tag ? tag->Object().Get<IIndicatorController>() : nullptr;
-  return indicator ? indicator->GetDepth() : std::nullopt;
+  const auto* tagMarker = _cursorState->HitObject()->GetInParents<TagPreviewController>();
+  const auto* depthIndicator = tagMarker ? tagMarker->Object().Get<IIndicatorController>() : nullptr;
+  return depthIndicator ? depthIndicator->GetDepth() : std::nullopt;
 }
 
 std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() const {
-  const SceneObject& hit = *_cursorState->HitObject();
-  const PlacemarkController* placemark = PlacemarkOf(&hit);
-  if (!placemark && hit.Parent()) placemark = hit.Parent()->GetInChildren<PlacemarkController>();
+  const SceneObject& hitObject = *_cursorState->HitObject();
+  const PlacemarkController* placemark = PlacemarkOf(&hitObject);
+  if (!placemark && hitObject.Parent()) placemark = hitObject.Parent()->GetInChildren<PlacemarkController>();
   if (!placemark || !placemark->PlacemarkViewModel) return {};
   if (_depthIndicatorsType == DepthIndicatorsType::DepthAttribute)
     return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? ValidHeight(placemark->PlacemarkViewModel->Altitude)
                                                                : std::nullopt;
-  const auto* indicator = hit.Get<IIndicatorController>();
-  if (!indicator) indicator = placemark->Object().Get<IIndicatorController>();
-  return indicator ? indicator->GetDepth() : std::nullopt;
+  const auto* depthIndicator = hitObject.Get<IIndicatorController>();
+  if (!depthIndicator) depthIndicator = placemark->Object().Get<IIndicatorController>();
+  return depthIndicator ? depthIndicator->GetDepth() : std::nullopt;
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; in landscape, the bar is close to the cursor
+  // Canvas units. The distance below the cursor is small, because the bar with the scene's tools is close in landscape.
+  constexpr float DISTANCE_ABOVE_CURSOR = 22, DISTANCE_BELOW_CURSOR = 6;
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
-  controller.InfoAbove = &AddInfoPanel(screen, "Above", ABOVE_CURSOR);
-  controller.InfoUnder = &AddInfoPanel(screen, "Under", -BELOW_CURSOR);
+  controller.PanelAboveCursor = &AddInfoPanel(screen, "Above", DISTANCE_ABOVE_CURSOR);
+  controller.PanelBelowCursor = &AddInfoPanel(screen, "Under", -DISTANCE_BELOW_CURSOR);
 }
 
 }  // namespace plom

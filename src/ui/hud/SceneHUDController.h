@@ -1,4 +1,4 @@
-// Widgets that are always over the scene: the accuracy, and buttons for the main menu and the map.
+// Widgets over the scene: the accuracy, and buttons for the main menu and the map.
 #pragma once
 
 #include "GnssAccuracyBubblesController.h"
@@ -11,19 +11,19 @@ class SceneHUDController : public Component {
   Ref<Button> MapButton;
   Event<> OnMainMenuRequested, OnMapRequested;
 
-  void Initialize(LocationCorrectorsOrchestratorWrapper& corrections, MeasurementSystem system,
+  void Initialize(LocationCorrectorsOrchestratorWrapper& correctionEvents, MeasurementSystem system,
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetAccuracyVisible(bool state) { AccuracyIndicator->SetAccuracyBubblesVisible(state); }
+  // Changes the units in which the accuracy is shown.
   void SetMeasurementAccuracyBubble(MeasurementSystem system) { AccuracyIndicator->SetMeasurementSystem(system); }
-  // Show() and Hide() change only the canvas. The accuracy is still updated while it is hidden.
   void Show() const { Show(true); }
-  void ShowMenuButton() const { Show(false); }  // hides the map button, as there is no map before the sign-in
-  void Hide() const;
+  void ShowMenuButton() const { Show(false); }  // Show() without the map button: there is no map before the sign-in
+  void Hide() const;                            // only disables the canvas, so the accuracy is still updated
   void MainMenuButtonClicked() { OnMainMenuRequested.Invoke(); }
   void MapButtonClicked() { OnMapRequested.Invoke(); }
 
  private:
-  void Show(bool hasMap) const;
+  void Show(bool hasMapButton) const;
 };
 
 void BuildSceneHUD(SceneObject& root);

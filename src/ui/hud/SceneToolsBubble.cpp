@@ -19,15 +19,15 @@ namespace {
 
 // Adds a caption below the button. In each language, the button is as wide as its caption.
 TextGraphic& AddCaption(Button& button, const char* term) {
-  constexpr float MARGIN = 4;
+  constexpr float CAPTION_MARGIN = 4;
   auto& layout = button.Object().Add<LayoutElement>();
-  layout.MinimumSize = Vector2(TOUCH_SIZE);
-  TextGraphic& caption = AddCaptionBelow(button, term);
-  const auto fitWidth = [&layout, &caption] {
-    layout.PreferredSize = {caption.PreferredSize().x + 2 * MARGIN, TOUCH_SIZE};
+  layout.MinimumSize = Vector2(TOUCH_TARGET_SIZE);
+  TextGraphic& caption = AddCaptionBelowIcon(button, term);
+  const auto fitButtonWidth = [&layout, &caption] {
+    layout.PreferredSize = {caption.PreferredSize().x + 2 * CAPTION_MARGIN, TOUCH_TARGET_SIZE};
   };
-  fitWidth();
-  LanguageChanged().AddListener(&layout, fitWidth);
+  fitButtonWidth();
+  LanguageChanged().AddListener(&layout, fitButtonWidth);
   return caption;
 }
 
@@ -36,26 +36,26 @@ TextGraphic& AddCaption(Button& button, const char* term) {
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   constexpr std::string_view TOOLS_ICON = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
   auto& bar = AddRoundedPanel(parent, "SceneTools", Background::Glass);
-  RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
-  auto& row = bar.Object().Add<ListLayout>();
-  row.IsVertical = false;
-  row.ChildAlignment = TextAlignment::Centre;
-  row.Spacing = SCREEN_SPACING;
-  row.Inside = {SCREEN_SPACING, SCREEN_SPACING, 0, 0};
-  auto& size = bar.Object().Add<ContentFitter>();
-  size.FitsWidth = true;
-  size.FitsHeight = false;
+  RectOf(bar.Object()).PlaceAtAnchor({0.5f, 0}, {0, TOUCH_TARGET_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
+  auto& layout = bar.Object().Add<ListLayout>();
+  layout.IsVertical = false;
+  layout.ChildAlignment = TextAlignment::Centre;
+  layout.Spacing = SCREEN_SPACING;
+  layout.InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, 0, 0};
+  auto& sizeFitter = bar.Object().Add<ContentFitter>();
+  sizeFitter.FitsWidth = true;
+  sizeFitter.FitsHeight = false;
 
   auto& bubble = bar.Object().Add<SceneToolsBubble>();
-  auto& layers = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Background::Glass);
-  layers.Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
-  AddCaption(layers, "Map/layers");
+  auto& layersButton = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Background::Glass);
+  layersButton.Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
+  AddCaption(layersButton, "Map/layers");
   bubble.AdjustCalibration = &AddAdjustCalibrationControl(bar.Object());
   AddCaption(*bubble.AdjustCalibration->Object().Get<Button>(), "Map/adjust");
-  auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS_ICON, Background::Glass);
-  tools.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
-  bubble.ToolsButton = &tools.Object().Add<ButtonActivitySwitcher>();
-  bubble.ToolsButton->VisualElements = {tools.Target, &AddCaption(tools, "Tools/Title")};
+  auto& toolsButton = AddIconButton(bar.Object(), "Tools", TOOLS_ICON, Background::Glass);
+  toolsButton.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
+  bubble.ToolsButton = &toolsButton.Object().Add<ButtonActivitySwitcher>();
+  bubble.ToolsButton->VisualElements = {toolsButton.TintedGraphic, &AddCaption(toolsButton, "Tools/Title")};
   return bubble;
 }
 

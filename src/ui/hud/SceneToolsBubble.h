@@ -15,14 +15,14 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
-  // Call it once. From then on, the button for tools shows how many recordings are not uploaded yet.
+  // Shows on the button for tools how many recordings are not uploaded yet. Call this only once.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }
   void Visible(bool state) override { Object().SetActive(state); }
 
   void SceneLayersButtonClick() { OnSceneLayersMenuRequested.Invoke(); }
-  void ToolsButtonClick();  // disables the button until SwitchToolsButtonState(true)
+  void ToolsButtonClick();  // requests the tools, and disables the button until SwitchToolsButtonState(true)
   void OnPlacemarkSelectedButtonClick() { PlacemarkSelectionEvent.Invoke(); }
   void SwitchToolsButtonState(bool isActive) { ToolsButton->SetActive(isActive); }
 };

@@ -16,38 +16,41 @@ class InfoCard : public Component {
   Event<> EditRequested, DeletionConfirmed;
   Event<> OnPreviewClosed;  // raised when the sheet has slid out
 
-  Ref<UIAnimator> Animator;
-  Ref<SwipeEventHandler> Swipes;
+  Ref<UIAnimator> SheetAnimator;
+  Ref<SwipeEventHandler> SwipeHandler;
   Ref<AbstractSymbolController> Symbol;
   Ref<TextGraphic> PlacemarkId, PlacemarkLayer;
   Ref<ImageGraphic> PlacemarkColor, PlacemarkImage;
   Ref<ScrollView> Rows;
   Ref<Button> MenuButton, EditButton, DeleteButton, CloseButton;
-  Ref<SceneObject> MenuButtons;
+  Ref<SceneObject> MenuPanel;
   Ref<DialogScreenController> DeleteDialog;
 
-  // The image may be null. The menu is visible only if the card was opened from the scene and the user has permissions.
+  // The photo may be null. isSceneRequest: true if the card was opened from the scene. Only then, and only with
+  // HasPermissions(), the card has a menu.
   void Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest);
-  void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the rows that were shown
+  void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the previous rows
   void EnableInfocard();                                 // shows the card; the first time, the card slides in
   void DisableInfocard() { Object().SetActive(false); }
   void ClosePreview();
 
+  // Returns true if the user may edit and delete the placemark. Always false for other geometries than points and
+  // lines.
   static bool HasPermissions(const PlacemarkFullDataViewModel& model);
-  // Returns a date if the text is a time in milliseconds, otherwise the text itself. If it may also be another number,
-  // returns both.
-  static std::string ShownValue(const std::string& value);
+  // Formats an attribute's value: returns the date if the value is a timestamp in milliseconds, otherwise the value
+  // itself. Returns both if the value may be a timestamp or another number.
+  static std::string FormatValue(const std::string& value);
 
   void OnCreated() override;
 
  private:
   void ShowMenu(bool isShown);
-  void SetWidth();
-  void UpdateLayout();
-  void Expand();
+  void UpdateSheetWidth();
+  void FitSheetToOrientation();
+  void ExpandToFullScreen();
   void ShowDeletionDialogue();
   static Routine SlideOut(Ref<InfoCard> card);
-  OccupiedArea TargetArea() const;
+  OccupiedArea TargetSheetArea() const;  // how much of the screen the sheet covers
 
   bool _hasImage = false;
   bool _isFullScreen = false;

@@ -14,24 +14,26 @@
 namespace plom {
 
 void MobileInfocardController::OnCreated() {
-  Preview->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
-  Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
-  Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
+  RecordSheet->EditRequested.AddListener(this, &MobileInfocardController::OnEditButtonClick);
+  RecordSheet->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
+  RecordSheet->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
     if (!HasUnsavedChanges()) return OnAdjustmentCanceled();
-    Placement->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
+    ObjectForm->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
   });
-  Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
-  Placement->AboveKeyboardField->FieldReplaced.AddListener(
+  ObjectForm->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
+  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
 }
 
-void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
+void MobileInfocardController::OnDisabled() {
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, false);
+}
 
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
-  if (_sending.IsInProgress() && placemarks)
-    placemarks->ReloadLayer(_placemark->SceneLayer);  // the change may be stored, but nothing will handle the response
+  // Reloads the layer if a change is still being sent, because this card can no longer handle the response.
+  if (_sending.IsInProgress() && placemarks) placemarks->ReloadLayer(_placemark->SceneLayer);
 }
 
 void MobileInfocardController::Initialize(
@@ -43,7 +45,7 @@ void MobileInfocardController::Initialize(
   _loader = loader;
   _arPlaneDetector = arPlaneDetector;
   _options = applicationOptionsManager;
-  Preview->Init(*_placemark, picture, isPermissionsVisible);
+  RecordSheet->Init(*_placemark, picture, isPermissionsVisible);
   Enter(State::Infocard);
 }
 
@@ -51,31 +53,31 @@ void MobileInfocardController::Enter(State state) {
   if (state != _state) _log->LogInfoFormat("FSM. Transit to state {0}.", state);
   _state = state;
   if (state == State::Infocard)
-    Preview->EnableInfocard();
+    RecordSheet->EnableInfocard();
   else
-    Preview->DisableInfocard();
-  if (state != State::Adjustment) Placement->Dispose();
+    RecordSheet->DisableInfocard();
+  if (state != State::Adjustment) ObjectForm->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
-  DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::Adjustment);
+  DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::Adjustment);
   if (state == State::Exit) CloseInfocardRequested.Invoke();
 }
 
-FeatureLayerAddress MobileInfocardController::Layer() const {
+FeatureLayerAddress MobileInfocardController::LayerAddress() const {
   return {_placemark->CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), _placemark->DataSourceSlug,
           _placemark->FeatureLayerConfigurationId};
 }
 
 // Returns the placemark in the scene, or null. Searches for it each time, as the scene may have been reloaded.
-PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
+PlacemarkRefPtr MobileInfocardController::FindPlacemarkInScene() const {
   return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
 }
 
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
-  const PlacemarkRefPtr placemark = CurrentPlacemark();
-  const auto& scene = SingletonOf<ISceneReferenceFrame>();
+  const PlacemarkRefPtr placemark = FindPlacemarkInScene();
+  const auto& referenceFrame = SingletonOf<ISceneReferenceFrame>();
   const ISurfacePointDetector& surface = placemark && placemark->IsAbsoluteElevation
-                                             ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
-                                             : scene.GetLandscape();
+                                             ? static_cast<const ISurfacePointDetector&>(referenceFrame.GetEllipsoid())
+                                             : referenceFrame.GetLandscape();
   const auto surfacePoint = surface.FindSurfacePoint(position);
   return surfacePoint ? position + UP * surfacePoint->y : position;
 }
@@ -83,71 +85,73 @@ Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position
 // ---- opening the form ----
 
 float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
-  const Vector3 camera = SkipY(MainCamera().Position());
+  const Vector3 cameraPosition = SkipY(MainCamera().Position());
   if (PlacedObjectType(*_placemark) == ObjectType::Point)
-    return glm::distance(camera, SkipY(placemark.Placemark().Position()));
+    return glm::distance(cameraPosition, SkipY(placemark.Placemark().Position()));
   float nearestDistance = MAX_INTERACTION_DISTANCE + 1;
-  if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
-    for (const PointGeometry& point : line->Points) {
+  if (const auto* lineGeometry = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
+    for (const PointGeometry& point : lineGeometry->Points) {
       const Vector3 vertex =
           SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld({point.Latitude, point.Longitude});
-      nearestDistance = std::min(nearestDistance, glm::distance(camera, SkipY(vertex)));
+      nearestDistance = std::min(nearestDistance, glm::distance(cameraPosition, SkipY(vertex)));
     }
   return nearestDistance;
 }
 
-// Asks the user to go nearer to the object or, for a line, to one of its vertices. The form opens only near them.
-void MobileInfocardController::NotifyTooFar() const {
+// Tells the user that the object is too far away for editing. Lines can be edited near any of their vertices.
+void MobileInfocardController::NotifyPlacemarkTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
              isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // otherwise, the reload shows if the record was deleted
+  // Checks the distance only if the placemark is in the scene. Otherwise, LoadFormData() finds out whether the record
+  // was deleted.
+  if (const PlacemarkRefPtr placemark = FindPlacemarkInScene()) {
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
-    if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
+    if (distance > MAX_INTERACTION_DISTANCE) return NotifyPlacemarkTooFar();
   }
-  auto loading = AsTask(LoadFormData());
-  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
+  auto formDataTask = AsTask(LoadFormData());
+  formDataTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
     overlay = nullptr;
     OnFormDataLoaded(task);
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(formDataTask, *this);
 }
 
-// Loads the attributes' descriptions, and the current record: a colleague may have changed it since the card was
-// opened. Does not reload the record while this card is saving changes, as they are newer.
+// Loads the descriptions of the attributes, and reloads the record, which a colleague may have changed. While this card
+// is saving changes, the record is not reloaded, as the changes are newer.
 RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormData() {
-  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
+  const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
+  const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
   if (!_sending.IsInProgress()) {
-    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    RunCoroutine(reload, *this);
-    co_yield infos.Run();
-    const Until isReloaded{[reload] { return reload.IsCompleted(); }};
-    co_yield isReloaded;
-    UpdateRecord(*reload.Result());
+    const auto recordReloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    RunCoroutine(recordReloadTask, *this);
+    co_yield attributesTask.Run();
+    const Until isRecordReloaded{[recordReloadTask] { return recordReloadTask.IsCompleted(); }};
+    co_yield isRecordReloaded;
+    StoreReloadedRecord(*recordReloadTask.Result());
   } else {
-    co_yield infos.Run();
+    co_yield attributesTask.Run();
   }
-  co_yield infos.Result();
+  co_yield attributesTask.Result();
 }
 
-void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
+void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& formDataTask) {
   try {
-    const JsonMap<AttributeInfoViewModel> infos = loading.Result();
-    const PlacemarkRefPtr placemark = CurrentPlacemark();
+    const JsonMap<AttributeInfoViewModel> attributesInfos = formDataTask.Result();
+    const PlacemarkRefPtr placemark = FindPlacemarkInScene();
     if (_state != State::Infocard) return;
-    if (!placemark) return NotifyTooFar();
-    OpenForm(*placemark, infos);
+    if (!placemark) return NotifyPlacemarkTooFar();
+    OpenForm(*placemark, attributesInfos);
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();
   } catch (...) {
     const std::exception_ptr failure = std::current_exception();
     _log->LogException(failure);
-    Placement->Dispose();
+    ObjectForm->Dispose();
     ReportOutcome(failure, "", "InfoCard/attributes_failed");
     if (IsRecordDeleted(failure)) OnRecordDeleted();
   }
@@ -156,177 +160,183 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
 // Opens the form with the record's values. While changes are being saved, the form starts with the changed values.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
-  const bool isBeingSaved = _existingObject && _sending.IsInProgress();
-  const PlacemarkFullPtr shownRecord = isBeingSaved ? _existingObject->WithChanges(_submittedForm) : _placemark;
-  PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shownRecord, attributesInfos);
-  Placement->Enable();
-  Placement->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
-  _isSubmitted = false;
-  if (isBeingSaved) return;
-  model.FullDataViewModel = _placemark;
-  _existingObject.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  const bool areChangesBeingSaved = _editedObject && _sending.IsInProgress();
+  const PlacemarkFullPtr shownRecord =
+      areChangesBeingSaved ? _editedObject->CopyRecordWithChanges(_submittedForm) : _placemark;
+  PlacemarkInitializationViewModel formModel = CreateInitializationModel(placemark, shownRecord, attributesInfos);
+  ObjectForm->Enable();
+  ObjectForm->Initialize(formModel, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
+  _isFormSubmitted = false;
+  if (areChangesBeingSaved) return;
+  formModel.FullDataViewModel = _placemark;
+  _editedObject.emplace(formModel, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
     const PlacemarkRef& placemark, const PlacemarkFullPtr& shownRecord,
     const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
-  const std::vector<PointGeometry> points = PointsOf(shownRecord->Geometry);
-  if (points.empty())
+  const std::vector<PointGeometry> vertices = PointsOf(shownRecord->Geometry);
+  if (vertices.empty())
     throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
-  const bool isAbsolute = placemark.IsAbsoluteElevation;
-  const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
-  const PointGeometry& lastVertex = points.back();
-  const auto* line = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
-  const double altitude = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
-  InitialData initialData{
-      {lastVertex.Latitude, lastVertex.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
+  const bool isHeightAbsolute = placemark.IsAbsoluteElevation;
+  const bool isGnssExternalOnly = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
+  const PointGeometry& lastVertex = vertices.back();
+  const auto* lineGeometry = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
+  const double shownHeight =
+      lineGeometry ? ShownHeights(*shownRecord, *lineGeometry).back() : ShownHeight(*shownRecord, lastVertex);
+  InitialData initialData{{lastVertex.Latitude, lastVertex.Longitude, shownHeight},
+                          isHeightAbsolute,
+                          isGnssExternalOnly && isHeightAbsolute,
+                          {}};
   initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(
-      isAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
+      isHeightAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
 
-  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
-  newRecord->Geometry = CopyOf(shownRecord->Geometry);
-  PlacemarkInitializationViewModel model{.FullDataViewModel = newRecord,
-                                         .AttributesInfos = attributesInfos,
-                                         .HeaderText = _placemark->ValidateHeaderText(),
-                                         .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
-                                         .DataSourceId = _placemark->DataSourceId,
-                                         .CompanyId = _placemark->CompanyId,
-                                         .CompanySlug = _placemark->CompanySlug,
-                                         .DataSourceSlug = _placemark->DataSourceSlug,
-                                         .InitialPointData = initialData,
-                                         .KeepsRecordedHeights = !isAbsolute,
-                                         .IsExistingObject = true};
-  if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  return model;
+  const auto recordCopy = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
+  recordCopy->Geometry = CopyOf(shownRecord->Geometry);
+  PlacemarkInitializationViewModel formModel{.FullDataViewModel = recordCopy,
+                                             .AttributesInfos = attributesInfos,
+                                             .HeaderText = _placemark->ValidateHeaderText(),
+                                             .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
+                                             .DataSourceId = _placemark->DataSourceId,
+                                             .CompanyId = _placemark->CompanyId,
+                                             .CompanySlug = _placemark->CompanySlug,
+                                             .DataSourceSlug = _placemark->DataSourceSlug,
+                                             .InitialPointData = initialData,
+                                             .KeepsRecordedHeights = !isHeightAbsolute,
+                                             .IsExistingObject = true};
+  if (isGnssExternalOnly) formModel.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  return formModel;
 }
 
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
-  const auto form = Placement->Content();
-  return !_isRecordDeleted && !(form && _existingObject->Matches(*form));
+  const auto formContent = ObjectForm->Content();
+  return !_isRecordDeleted && !(formContent && _editedObject->IsFormSaved(*formContent));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
-  _sending.CancelPending();
+  _sending.CancelPendingSubmission();
   CanselAdjustPlacemarkRequeseted.Invoke();
   if (_isRecordDeleted) return Enter(State::Exit);
-  Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
+  RecordSheet->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
 }
 
 // ---- closing the form ----
 
-// Saves the form's changes. If some cannot be saved, the form opens again, and the next attempt sends them.
+// Saves the form's changes. If some of them fail, the form opens again. The next tap on "Done" sends only the changes
+// that are not saved yet.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
-  Placement->Disable();
+  ObjectForm->Disable();
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
-  if (!std::exchange(_isSubmitted, true) && _existingObject->Matches(dto))
+  if (!std::exchange(_isFormSubmitted, true) && _editedObject->IsFormSaved(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
-  _sending.Send({.Begin = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
-                 .OnStored = [this] { CloseIfAllIsStored(); },
-                 .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReloadLayer(); }});
+  _sending.Send({.SendRequests = [this, dto] { return _editedObject->SaveChanges(_sending, dto); },
+                 .OnStored = [this] { CloseCardIfAllIsSaved(); },
+                 .ReopenForm = [this] { ShowFormOrRecordAgain(); },
+                 .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
-// Closes the card if the open form has no unsaved changes. After a late response, the user may have changed the form
-// again, closed it, or opened it anew. In these cases, the card stays open.
-void MobileInfocardController::CloseIfAllIsStored() {
-  if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
-  const auto form = Placement->Content();
-  if (_isSubmitted && form && _existingObject->Matches(*form)) Enter(State::Exit);
+// Called when all changes are saved. Closes the card, unless the user has closed, reopened or changed the form since.
+void MobileInfocardController::CloseCardIfAllIsSaved() {
+  if (_state != State::Adjustment) return RecordSheet->ShowRows(_placemark->DescriptionData);
+  const auto formContent = ObjectForm->Content();
+  if (_isFormSubmitted && formContent && _editedObject->IsFormSaved(*formContent)) Enter(State::Exit);
 }
 
-// Shows the form again if it is open. If the user has already returned to the record's values, shows these instead.
-void MobileInfocardController::ReopenForm() {
-  if (_state == State::Infocard) Preview->EnableInfocard();
+// Called after a failure or a timeout. Shows the form again if it is open, otherwise the record.
+void MobileInfocardController::ShowFormOrRecordAgain() {
+  if (_state == State::Infocard) RecordSheet->EnableInfocard();
   if (_state != State::Adjustment) return;
-  Placement->Enable();
+  ObjectForm->Enable();
   CancelButton->Object().SetActive(true);
 }
 
-// Reloads the record and its layer.
-void MobileInfocardController::ReloadLayer() {
+void MobileInfocardController::ReloadLayerAndRecord() {
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
-  _recheckRoutine.Stop();
-  _recheckRoutine = StartRoutine(RecheckRecord());
+  _recordReloadRoutine.Stop();
+  _recordReloadRoutine = StartRoutine(ReloadRecordRepeatedly());
 }
 
-// Reloads the record several times, as the server may store a change late. Ignores responses while a change is sent.
-Routine MobileInfocardController::RecheckRecord() {
-  const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
+// Reloads the record several times, as the server may store a change late. Ignores a reloaded record while changes are
+// being sent.
+Routine MobileInfocardController::ReloadRecordRepeatedly() {
+  const PlacemarkApiFacade& placemarkApi = SingletonOf<PlacemarkApiFacade>();
+  for (const double pauseSeconds : RELOAD_PAUSES_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    co_yield reload.Run();
+    const auto recordReloadTask = AsTask(placemarkApi.ReloadPlacemark(LayerAddress(), _placemark->Id));
+    co_yield recordReloadTask.Run();
     if (_sending.IsInProgress()) continue;
-    if (IsRecordDeleted(reload.Exception())) {
-      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : reload.Exception();
+    if (IsRecordDeleted(recordReloadTask.Exception())) {
+      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : recordReloadTask.Exception();
       ReportOutcome(failureToReport, "SystemMessages/placemark_deletion_success", "");
       OnRecordDeleted();
       co_return;
     }
-    if (reload.IsFaulted()) continue;
+    if (recordReloadTask.IsFaulted()) continue;
     const std::vector<KeyValue> shownRows = _placemark->DescriptionData;
-    UpdateRecord(*reload.Result());
+    StoreReloadedRecord(*recordReloadTask.Result());
     if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
-      Preview->ShowRows(_placemark->DescriptionData);
+      RecordSheet->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
-    const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have removed an attribute
-    co_yield infos.Run();
+    // Also updates the fields of an open form, because an administrator may have removed an attribute.
+    const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
+    co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
-    if (isFormOpen && !infos.IsFaulted()) Placement->UpdateAttributes(infos.Result(), *_placemark);
+    if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->ReplaceFormFields(attributesTask.Result(), *_placemark);
   }
 }
 
-// Called if the server no longer has the record. An open form stays, so that the user's input is not lost.
+// Called if the server no longer has the record. An open form stays open, so that the user's input is not lost.
 void MobileInfocardController::OnRecordDeleted() {
-  RemoveFromScene();
+  RemovePlacemarkFromScene();
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
   _isRecordDeleted = _state == State::Adjustment;
   if (!_isRecordDeleted) Enter(State::Exit);
 }
 
-void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& record) {
+void MobileInfocardController::StoreReloadedRecord(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
-  ReloadIfMoved(record);
+  ReloadLayerIfMoved(record);
 }
 
 // ---- deletion ----
 
 void MobileInfocardController::DeletePlacemark() {
   _isDeletionRequested = true;
-  Preview->DisableInfocard();
-  _sending.Send({.Begin =
+  RecordSheet->DisableInfocard();
+  _sending.Send({.SendRequests =
                      [this] {
-                       return _sending.ReportOutcomeOf(DeleteFromServer(), "SystemMessages/placemark_deletion_success",
-                                                       "SystemMessages/placemark_deletion_failed");
+                       return _sending.RunAndReportOutcome(DeleteRecordFromServer(),
+                                                           "SystemMessages/placemark_deletion_success",
+                                                           "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
-                 .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReloadLayer(); }});
+                 .ReopenForm = [this] { ShowFormOrRecordAgain(); },
+                 .ReloadRecord = [this] { ReloadLayerAndRecord(); }});
 }
 
-Routine MobileInfocardController::DeleteFromServer() {
-  const Routine deleting = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(Layer(), _placemark->Id);
-  co_yield deleting;
-  RemoveFromScene();
+Routine MobileInfocardController::DeleteRecordFromServer() {
+  const Routine deletionRoutine = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(LayerAddress(), _placemark->Id);
+  co_yield deletionRoutine;
+  RemovePlacemarkFromScene();
 }
 
-void MobileInfocardController::RemoveFromScene() {
+void MobileInfocardController::RemovePlacemarkFromScene() {
   DeletePlacemarkEvent.Invoke(_placemark->DataSourceId, _placemark->Id);
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark())
+  if (const PlacemarkRefPtr placemark = FindPlacemarkInScene())
     SingletonOf<IPlacemarksManager>().DeletePlacemark(*placemark);
 }
 
 void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  card.Placement = &AddPlacementScreen(root, screen);
-  card.Preview = &AddInfoCard(screen, card.Placement->Dialog);
+  card.ObjectForm = &AddPlacementScreen(root, screen);
+  card.RecordSheet = &AddInfoCard(screen, card.ObjectForm->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

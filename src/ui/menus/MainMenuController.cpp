@@ -10,39 +10,40 @@ namespace plom {
 void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManager>& options,
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
-  AddCompany(logoProvider);
-  // The button for shifting the surface is only enabled in the scene, and not if heights come from the receiver.
-  const auto& current = _options->Options;
-  const bool usesGnssHeight = current.GnssMode == GnssMode::ExternalOnly && current.IsGnssElevationEnabled;
+  AddCompanyRow(logoProvider);
+  // Enables the button for the surface offset only over the scene, and not while the GNSS receiver provides heights.
+  const auto& applicationOptions = _options->Options;
+  const bool usesGnssHeight =
+      applicationOptions.GnssMode == GnssMode::ExternalOnly && applicationOptions.IsGnssElevationEnabled;
   AddScreenButtons(isSceneRequest && !usesGnssHeight);
   AddQuickOptions();
 }
 
 void MainMenuController::ShowBeforeSignIn() {
   AddScreenButtons(false);
-  for (const char* button : {"Options", "Recalibration"})
-    SetRowActive(*Content->FindChild("Requests")->FindChild(button), false);
+  for (const char* buttonName : {"Options", "Recalibration"})
+    SetRowActive(*Content->FindChild("Requests")->FindChild(buttonName), false);
 }
 
-void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider) {
+void MainMenuController::AddCompanyRow(const Ref<CompanyLogoProvider>& logoProvider) {
   constexpr int LOGO_SIZE = 1024;  // pixels
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) return;
-  auto& button = AddCompanyButton(*Content);
+  auto& button = CreateCompanyRow(*Content);
   button.Object().SetName("CompanyButton");
   button.CompanySelected.AddListener(this, [this](const CompanyPtr&) {
     RaiseRequest(OnCompanySelectionMenuRequested, "CompanySelect clicked", true);
   });
-  auto showing = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
-  showing.ContinueWith([log = _log](const Task<>& task) {
-    if (task.IsFaulted()) log->LogException(task.Exception());  // the row still shows the company's name
+  auto companyButtonTask = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
+  companyButtonTask.ContinueWith([log = _log](const Task<>& task) {
+    if (task.IsFaulted()) log->LogException(task.Exception());  // the button then shows names, but no logo
   });
-  RunCoroutine(showing, *this);
+  RunCoroutine(companyButtonTask, *this);
 }
 
 void MainMenuController::AddScreenButtons(bool canShiftSurface) {
-  SceneObject& grid = AddTiles(*Content, "Requests");
+  SceneObject& grid = AddTileGrid(*Content, "Requests");
   AddScreenButton(grid, "Options", ICON_OPTIONS, "Open options clicked", OnOptionsMenuRequested, true);
   AddScreenButton(grid, "Recalibration", "o 12 12 8, 12 12 16 16, . 12 12 1.5, 12 4 12 6, 12 18 12 20",
                   "Recalibration clicked", OnRecalibrationRequested, true);
@@ -54,43 +55,45 @@ void MainMenuController::AddScreenButtons(bool canShiftSurface) {
 }
 
 void MainMenuController::AddScreenButton(SceneObject& grid, const char* name, std::string_view icon,
-                                         const char* logLine, const Event<>& request, bool savesOptions) {
+                                         const char* logLine, const Event<>& requestEvent, bool savesOptions) {
   AddTile(grid, name, icon, Localise(std::string("MainMenu/") + name), Background::Sheet)
-      .Clicked.AddListener(this, [=, this, &request] { RaiseRequest(request, logLine, savesOptions); });
+      .Clicked.AddListener(this, [=, this, &requestEvent] { RaiseRequest(requestEvent, logLine, savesOptions); });
 }
 
-void MainMenuController::RaiseRequest(const Event<>& request, const char* logLine, bool savesOptions) {
-  if (savesOptions) _options->Write();
+void MainMenuController::RaiseRequest(const Event<>& requestEvent, const char* logLine, bool savesOptions) {
+  if (savesOptions) _options->SaveOptions();
   if (*logLine) _log->LogInfo(logLine);
-  request.Invoke();
+  requestEvent.Invoke();
 }
 
 void MainMenuController::AddQuickOptions() {
-  AddToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
-  auto& height = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
-  height.Init(MainMenuOptionsController::GetElevationModeNames(), static_cast<int>(_options->GetCurrentElevationMode()),
-              DialogType::HeightCorrectionSelection);
-  height.OnValueChangeEvent.AddListener(this, [this](int mode) {
-    _options->UpdateElevationMode(static_cast<ElevationMode>(mode));
-    _options->Write();
+  AddOptionToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
+  auto& heightCorrectionRow =
+      AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
+  heightCorrectionRow.Init(MainMenuOptionsController::GetElevationModeNames(),
+                           static_cast<int>(_options->GetCurrentElevationMode()),
+                           DialogType::HeightCorrectionSelection);
+  heightCorrectionRow.OnValueChangeEvent.AddListener(this, [this](int elevationMode) {
+    _options->UpdateElevationMode(static_cast<ElevationMode>(elevationMode));
+    _options->SaveOptions();
   });
-  auto& scene = AddChoiceRow(*Content, "ProjectionModeButton", Localise("MainMenu/SceneType"), *Dialog);
-  scene.Init(MainMenuOptionsController::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
-             DialogType::ProjectionModeSelection);
-  scene.OnValueChangeEvent.AddListener(this, [this](int mode) {
-    _options->Options.SceneType = static_cast<SceneMode>(mode);
-    _options->Write();
+  auto& sceneTypeRow = AddChoiceRow(*Content, "ProjectionModeButton", Localise("MainMenu/SceneType"), *Dialog);
+  sceneTypeRow.Init(MainMenuOptionsController::GetSceneTypes(), static_cast<int>(_options->Options.SceneType),
+                    DialogType::ProjectionModeSelection);
+  sceneTypeRow.OnValueChangeEvent.AddListener(this, [this](int sceneMode) {
+    _options->Options.SceneType = static_cast<SceneMode>(sceneMode);
+    _options->SaveOptions();
   });
-  AddToggle("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
-  AddToggle("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
+  AddOptionToggle("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
+  AddOptionToggle("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
 }
 
-void MainMenuController::AddToggle(const char* name, const char* term, bool ApplicationOptions::*option) {
+void MainMenuController::AddOptionToggle(const char* name, const char* term, bool ApplicationOptions::*option) {
   auto& toggle = AddToggleRow(*Content, name, Localise(term));
   toggle.SetOnSilently(_options->Options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) {
     _options->Options.*option = isOn;
-    _options->Write();
+    _options->SaveOptions();
   });
 }
 

@@ -8,9 +8,9 @@
 namespace plom {
 namespace {
 
-std::string Name(std::string_view term) { return ToUpperForUser(Localise(term)); }
+std::string LocaliseInCapitals(std::string_view term) { return ToUpperForUser(Localise(term)); }
 template <class T>
-std::pair<std::string, int> Choice(std::string name, T value) {
+std::pair<std::string, int> CreateChoice(std::string name, T value) {
   return {std::move(name), static_cast<int>(value)};
 }
 
@@ -24,10 +24,10 @@ MainMenuOptionsController::MainMenuOptionsController(
   Options = _applicationOptionsManager->GetOptions();
 }
 
-void MainMenuOptionsController::Write() const {
+void MainMenuOptionsController::SaveOptions() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
     return _log->LogWarning("The quick options are not saved: none are loaded until a company is selected.");
-  _applicationOptionsManager->UpdateOptionsOnLeaving(Options);
+  _applicationOptionsManager->TryUpdateOptions(Options);
 }
 
 ElevationMode MainMenuOptionsController::GetCurrentElevationMode() const {
@@ -41,16 +41,16 @@ void MainMenuOptionsController::UpdateElevationMode(ElevationMode mode) {
 }
 
 Choices MainMenuOptionsController::GetElevationModeNames() {
-  return {Choice(Name("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
-          Choice(Name("Options/fixed_height_button"), ElevationMode::FixedHeight),
-          Choice(Name("Options/no_correct"), ElevationMode::None)};
+  return {CreateChoice(LocaliseInCapitals("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
+          CreateChoice(LocaliseInCapitals("Options/fixed_height_button"), ElevationMode::FixedHeight),
+          CreateChoice(LocaliseInCapitals("Options/no_correct"), ElevationMode::None)};
 }
 
 Choices MainMenuOptionsController::GetSceneTypes() {
-  return {Choice(Name("SceneType/smart_projection"), SceneMode::SmartProjections),
-          Choice(Name("SceneType/infrastructure"), SceneMode::Infrastructure),
-          Choice(Localise("SceneType/above_ground"), SceneMode::Projections),
-          Choice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
+  return {CreateChoice(LocaliseInCapitals("SceneType/smart_projection"), SceneMode::SmartProjections),
+          CreateChoice(LocaliseInCapitals("SceneType/infrastructure"), SceneMode::Infrastructure),
+          CreateChoice(Localise("SceneType/above_ground"), SceneMode::Projections),
+          CreateChoice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The options for the main menu. The menu changes a copy of the options, and calls Write() after each change.
+// The options for the main menu. The menu changes a copy of the options, and calls SaveOptions() after each change.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -13,11 +13,11 @@ class MainMenuOptionsController {
 
   ApplicationOptionsViewModel Options;
 
-  // Saves the options. Only logs a warning if no options are loaded, which is the case until a company is selected.
-  void Write() const;
+  // Saves the options. Before a company is selected, no options are loaded: then logs a warning, and saves nothing.
+  void SaveOptions() const;
 
   ElevationMode GetCurrentElevationMode() const;
-  void UpdateElevationMode(ElevationMode mode);
+  void UpdateElevationMode(ElevationMode mode);  // stores the mode in two members of Options
   static Choices GetElevationModeNames();
   static Choices GetSceneTypes();  // only the types that the user can select
 

@@ -8,23 +8,23 @@
 
 namespace plom {
 namespace {
-constexpr Colour NO_COLOUR{0.5f, 0.5f, 0.5f, 1};
-constexpr float SWATCH_SIZE = 22;
+constexpr Colour DEFAULT_LAYER_COLOUR{0.5f, 0.5f, 0.5f, 1};
+constexpr float COLOUR_SWATCH_SIZE = 22;
 }  // namespace
 
-void SceneLayerButtonController::Initialize(const SceneLayerViewModel& sceneLayer, bool active) {
+void SceneLayerButtonController::Initialize(const SceneLayerViewModel& sceneLayer, bool isActive) {
   _layerId = sceneLayer.Id;
-  _defaultState = active;
+  _defaultState = isActive;
   _toggle = Object().Get<Toggle>();
-  _toggle->SetOnSilently(active);
+  _toggle->SetOnSilently(isActive);
   _toggle->ValueChanged.AddListener(this, [this](bool) { LayerStateChangedEvent.Invoke(); });
-  auto& swatch =
-      AddImage(Object(), "Colour", sceneLayer.LayerColor.empty() ? NO_COLOUR : HexToColor(sceneLayer.LayerColor));
-  swatch.SetSprite(RoundedSprite(5));
-  swatch.IsHittable = false;
-  RectOf(swatch.Object()).Place({0, 0.5f}, Vector2(SWATCH_SIZE));
-  RectTransform& caption = RectOf(*Object().FindChild("Caption"));
-  caption.SetOffsetMin({SWATCH_SIZE + SCREEN_SPACING, caption.OffsetMin().y});
+  auto& colourSwatch = AddImage(
+      Object(), "Colour", sceneLayer.LayerColor.empty() ? DEFAULT_LAYER_COLOUR : HexToColor(sceneLayer.LayerColor));
+  colourSwatch.SetSprite(RoundedSprite(5));
+  colourSwatch.IsHittable = false;
+  RectOf(colourSwatch.Object()).PlaceAtAnchor({0, 0.5f}, Vector2(COLOUR_SWATCH_SIZE));
+  RectTransform& captionRect = RectOf(*Object().FindChild("Caption"));
+  captionRect.SetOffsetMin({COLOUR_SWATCH_SIZE + SCREEN_SPACING, captionRect.OffsetMin().y});
 }
 
 void SceneLayerButtonController::SetState(bool state) const { _toggle->SetOn(state); }
@@ -32,39 +32,40 @@ void SceneLayerButtonController::SetState(bool state) const { _toggle->SetOn(sta
 void SceneLayersMenuController::OnCreated() {
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _company = ExecutionContext::Instance().ActiveCompany();
-  const std::vector<Guid>& active = _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::vector<Guid>& activeLayerIds =
+      _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (const SceneLayerViewModel& layer : _company->Layers) {
     auto& button = AddToggleRow(*SceneLayerButtonsContainer, layer.Name, ToUpperForUser(layer.Name))
                        .Object()
                        .Add<SceneLayerButtonController>();
-    button.Initialize(layer, std::ranges::count(active, layer.Id) > 0);
-    button.LayerStateChangedEvent.AddListener(this, &SceneLayersMenuController::ShowSelectAllLabel);
+    button.Initialize(layer, std::ranges::count(activeLayerIds, layer.Id) > 0);
+    button.LayerStateChangedEvent.AddListener(this, &SceneLayersMenuController::UpdateSelectAllLabel);
     _buttons.emplace_back(&button);
   }
   LayOutNow(Object());
   OnEveryFrame();
   SelectAllButton->Clicked.AddListener(this, &SceneLayersMenuController::SelectAll);
-  ShowSelectAllLabel();
+  UpdateSelectAllLabel();
 }
 
 // Makes the panel only as high as its content, so that the user sees more of the scene.
 void SceneLayersMenuController::OnEveryFrame() {
-  Panel->NeededHeight =
-      TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y + RectOf(*SelectAllButton->Object().Parent()).Size().y;
+  Panel->NeededHeight = TOUCH_TARGET_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y +
+                        RectOf(*SelectAllButton->Object().Parent()).Size().y;
 }
 
-bool SceneLayersMenuController::IsAllSelected() const {
+bool SceneLayersMenuController::AreAllLayersSelected() const {
   return std::ranges::all_of(_buttons, [](const auto& button) { return button->IsActive(); });
 }
 
 void SceneLayersMenuController::SelectAll() {
-  const bool state = !IsAllSelected();
-  for (const auto& button : _buttons) button->SetState(state);
+  const bool selectsAll = !AreAllLayersSelected();
+  for (const auto& button : _buttons) button->SetState(selectsAll);
 }
 
-void SceneLayersMenuController::ShowSelectAllLabel() {
+void SceneLayersMenuController::UpdateSelectAllLabel() {
   SelectAllButton->Object().GetInChildren<TextGraphic>(true)->SetText(
-      Localise(IsAllSelected() ? "Layers/deselect_all" : "Layers/select_all"));
+      Localise(AreAllLayersSelected() ? "Layers/deselect_all" : "Layers/select_all"));
 }
 
 void SceneLayersMenuController::PanelHiddenHandler() {
@@ -74,25 +75,25 @@ void SceneLayersMenuController::PanelHiddenHandler() {
 
 void SceneLayersMenuController::UpdateLayersState() {
   if (std::ranges::all_of(_buttons, [](const auto& button) { return button->InDefaultState(); })) return;
-  std::vector<Guid> layers, active;
+  std::vector<Guid> layerIds, activeLayerIds;
   for (const auto& button : _buttons) {
-    layers.push_back(button->LayerId());
-    if (button->IsActive()) active.push_back(button->LayerId());
+    layerIds.push_back(button->LayerId());
+    if (button->IsActive()) activeLayerIds.push_back(button->LayerId());
     button->SetStateAsDefault();
   }
-  _sceneLayersManager->SetSceneLayerOptions(_company->Id, _company->TeamSlug, std::move(layers), std::move(active),
-                                            LayersGroup::All);
+  _sceneLayersManager->SetSceneLayerOptions(_company->Id, _company->TeamSlug, std::move(layerIds),
+                                            std::move(activeLayerIds), LayersGroup::All);
 }
 
 void BuildSceneLayersMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   SheetPanel& panel = AddSheetPanel(root, screen, "Panel", Localise("Layers/Title"));
-  SceneObject& list = AddScrollingList(panel.Object(), "Layers", true);
-  list.Get<ListLayout>()->Spacing = 0;
+  SceneObject& layerList = AddScrollingList(panel.Object(), "Layers", true);
+  layerList.Get<ListLayout>()->Spacing = 0;
   auto& menu = root.Add<SceneLayersMenuController>();
   menu.Panel = &panel;
-  menu.SceneLayerButtonsContainer = &list;
-  menu.SelectAllButton = &AddAction(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
+  menu.SceneLayerButtonsContainer = &layerList;
+  menu.SelectAllButton = &AddActionButton(AddFooter(panel.Object()), "SelectAll", "", ButtonRole::Other);
   panel.CloseRequested.AddListener(&menu, &SceneLayersMenuController::PanelHiddenHandler);
 }
 

@@ -7,11 +7,12 @@
 
 namespace plom {
 
+// A row with a toggle that shows or hides one layer.
 class SceneLayerButtonController : public Component {
  public:
   Event<> LayerStateChangedEvent;
 
-  void Initialize(const SceneLayerViewModel& sceneLayer, bool active);
+  void Initialize(const SceneLayerViewModel& sceneLayer, bool isActive);
   void SetState(bool state) const;
   bool IsActive() const { return _toggle->IsOn(); }
   bool InDefaultState() const { return IsActive() == _defaultState; }
@@ -21,7 +22,7 @@ class SceneLayerButtonController : public Component {
  private:
   Ref<Toggle> _toggle;
   Guid _layerId;
-  bool _defaultState = false;
+  bool _defaultState = false;  // true if the scene shows the layer now, before the user's changes are applied
 };
 
 class SceneLayersMenuController : public Component {
@@ -37,9 +38,9 @@ class SceneLayersMenuController : public Component {
   void UpdateLayersState();  // applies the user's changes; call it also before destroying an open menu
 
  private:
-  bool IsAllSelected() const;
-  void SelectAll();  // deselects all layers if all are selected
-  void ShowSelectAllLabel();
+  bool AreAllLayersSelected() const;
+  void SelectAll();  // selects all layers, or deselects them if all are selected
+  void UpdateSelectAllLabel();
 
   CompanyPtr _company;
   Ref<ISceneLayersManager> _sceneLayersManager;

@@ -14,59 +14,60 @@ void ToolsMenuController::Initialize(const std::shared_ptr<IRealityCapturesUploa
   if (!realityCapturesUploadHistory)
     throw std::invalid_argument("[ToolsMenuController]: Argument realityCapturesUploadHistory can`t be null");
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const bool hasProvider = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
-  RealityCaptureButton->SetActive(hasProvider || (company->UseLidar && isMeshingSupported));
+  const bool hasCaptureProvider = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
+  RealityCaptureButton->SetActive(hasCaptureProvider || (company->UseLidar && isMeshingSupported));
   AddVideosInHistoryCounter(*RealityCaptureButton).Initialize(realityCapturesUploadHistory);
 }
 
 void ToolsMenuController::OnEveryFrame() {
-  const Vector2 screen = ScreenSize();
-  const int columns = screen.y > screen.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
-  // The width that the card has for its tools: that of the screen without the margins outside and inside the card.
-  const float availableWidth = RectOf(*Background->Object().Parent()).Size().x - 4 * SCREEN_SPACING;
+  const Vector2 screenSize = ScreenSize();
+  const int columnCount = screenSize.y > screenSize.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
+  // The width of the screen without the margins around the card and inside the card.
+  const float maxGridWidth = RectOf(*Card->Object().Parent()).Size().x - 4 * SCREEN_SPACING;
   const float cellWidth =
-      std::min(TILE_SIZE.x, (availableWidth + SCREEN_SPACING) / static_cast<float>(columns) - SCREEN_SPACING);
-  const auto& tools = Grid->Object().Children();
-  const auto visibleCount = std::ranges::count_if(tools, [](const SceneObject* tool) { return tool->IsActiveSelf(); });
-  const float width =
-      static_cast<float>(std::min<std::ptrdiff_t>(columns, visibleCount)) * (cellWidth + SCREEN_SPACING) +
+      std::min(TILE_SIZE.x, (maxGridWidth + SCREEN_SPACING) / static_cast<float>(columnCount) - SCREEN_SPACING);
+  const auto& toolTiles = Grid->Object().Children();
+  const auto visibleTileCount =
+      std::ranges::count_if(toolTiles, [](const SceneObject* tile) { return tile->IsActiveSelf(); });
+  const float cardWidth =
+      static_cast<float>(std::min<std::ptrdiff_t>(columnCount, visibleTileCount)) * (cellWidth + SCREEN_SPACING) +
       SCREEN_SPACING;
-  if (Background->SizeDelta().x == width && Grid->Columns == columns) return;
-  Grid->Columns = columns;
+  if (Card->SizeDelta().x == cardWidth && Grid->Columns == columnCount) return;
+  Grid->Columns = columnCount;
   Grid->CellSize.x = cellWidth;
-  Background->SetSizeDelta({width, Background->SizeDelta().y});
-  Grid->Object().SubtreeChanged();
+  Card->SetSizeDelta({cardWidth, Card->SizeDelta().y});
+  Grid->Object().MarkSubtreeChanged();
 }
 
 void BuildToolsMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   auto& menu = root.Add<ToolsMenuController>();
-  const auto close = [&menu] { menu.CloseMenuRequested.Invoke(); };
-  auto& outside = AddImage(screen, "Beside", CLEAR);
-  RectOf(outside.Object()).Stretch();
-  outside.Object().Add<Button>().Clicked.AddListener(&menu, close);
+  const auto requestClose = [&menu] { menu.CloseMenuRequested.Invoke(); };
+  auto& outsideArea = AddImage(screen, "Beside", TRANSPARENT);
+  RectOf(outsideArea.Object()).FillParent();
+  outsideArea.Object().Add<Button>().Clicked.AddListener(&menu, requestClose);
 
   SceneObject& card = AddCard(screen, "Panel", Background::Glass);
-  menu.Background = &RectOf(card).Place({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
-  card.Get<ListLayout>()->Inside = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE, SCREEN_SPACING};
+  menu.Card = &RectOf(card).PlaceAtAnchor({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
+  card.Get<ListLayout>()->InnerPadding = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_TARGET_SIZE, SCREEN_SPACING};
   AddTitle(card, Localise("Tools/Title"), Background::Glass);
-  AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, close);
-  SceneObject& tiles = AddTiles(card, "Tools");
+  AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, requestClose);
+  SceneObject& tiles = AddTileGrid(card, "Tools");
   menu.Grid = tiles.Get<GridLayout>();
-  const auto addTool = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
+  const auto addToolTile = [&](const char* name, std::string_view icon, const Event<>& requestEvent) -> SceneObject& {
     auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Background::Glass);
-    tile.Clicked.AddListener(&menu, [&request] { request.Invoke(); });
+    tile.Clicked.AddListener(&menu, [&requestEvent] { requestEvent.Invoke(); });
     return tile.Object();
   };
-  menu.DataCollectionButton =
-      &addTool("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11", menu.DataCollectionRequested);
-  addTool("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
-  menu.RealityCaptureButton = &addTool("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
-  addTool("Reports", ICON_EDIT, menu.ReportsRequested);
-  addTool("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
-  SceneObject& measure =
-      addTool("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
-  SetRowActive(measure, false);  // there is no screen for this tool yet
+  menu.DataCollectionButton = &addToolTile("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11",
+                                           menu.DataCollectionRequested);
+  addToolTile("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
+  menu.RealityCaptureButton = &addToolTile("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
+  addToolTile("Reports", ICON_EDIT, menu.ReportsRequested);
+  addToolTile("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
+  SceneObject& measureTile =
+      addToolTile("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
+  SetRowActive(measureTile, false);  // disabled, because this tool has no screen yet
 }
 
 }  // namespace plom

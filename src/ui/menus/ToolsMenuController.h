@@ -13,15 +13,16 @@ class ToolsMenuController : public Component {
 
   static constexpr int COLUMNS_COUNT_IN_PORTRAIT = 3, COLUMNS_COUNT_IN_LANDSCAPE = 6;
   Ref<SceneObject> DataCollectionButton, RealityCaptureButton;
-  Ref<RectTransform> Background;
+  Ref<RectTransform> Card;
   Ref<GridLayout> Grid;
 
-  // Hides the reality capture if the active company or the phone does not support it. Throws std::invalid_argument if
-  // the history is null.
+  // Shows the button for reality capture if the active company has a provider for reality captures. Also shows the
+  // button if the company uses lidar and the phone supports meshing. Throws std::invalid_argument if the upload history
+  // is null.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
                   bool isMeshingSupported);
 
-  void OnEveryFrame() override;  // fits the width to the tools, in portrait and landscape
+  void OnEveryFrame() override;  // makes the card as wide as its visible tools need
 };
 
 void BuildToolsMenu(SceneObject& root);

@@ -7,8 +7,8 @@ namespace plom {
 
 void AntennaPoleController::Init(const ElevationPole& pole, bool isExternalOnlyGnss) {
   _pole = pole;
-  PoleEnableToggle->SetOnSilently(pole.IsEnabled);
-  PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::OnPoleToggled);
+  PoleToggle->SetOnSilently(pole.IsEnabled);
+  PoleToggle->ValueChanged.AddListener(this, &AntennaPoleController::OnPoleToggled);
   HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::OnHeightTyped);
   UpdateItemsActivity(isExternalOnlyGnss);
   HeightInputField->SetTextSilently(HeightText());
@@ -21,42 +21,42 @@ void AntennaPoleController::OnPoleToggled(bool isEnabled) {
 }
 
 void AntennaPoleController::OnHeightTyped(const std::string& text) {
-  // Ignores an unchanged text: it shows the height rounded to centimetres, so parsing it would change the exact height.
-  // The event would also reset other options.
-  const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
-  if (height) _pole.Height = *height / 100;
+  // Ignores an unchanged text for two reasons: the text is rounded to centimetres, so parsing it would change the
+  // stored height, and OnElevationPoleChanged resets the options for the height correction.
+  const auto typedCentimetres = text == HeightText() ? std::nullopt : GetHeight(text);
+  if (typedCentimetres) _pole.Height = *typedCentimetres / 100;
   HeightInputField->SetTextSilently(HeightText());
-  if (height) OnElevationPoleChanged.Invoke(_pole);
+  if (typedCentimetres) OnElevationPoleChanged.Invoke(_pole);
 }
 
 void AntennaPoleController::UpdateItemsActivity(bool isInteractable) {
   _isInteractable = isInteractable;
-  SetRowActive(PoleEnableToggle->Object(), isInteractable);
+  SetRowActive(PoleToggle->Object(), isInteractable);
   SetRowActive(*HeightInputField->Object().Parent(), isInteractable && _pole.IsEnabled);
 }
 
 std::string AntennaPoleController::HeightText() const { return Format("{0:F0} cm", _pole.Height * 100); }
 
 std::optional<float> AntennaPoleController::GetHeight(std::string text) {
-  const auto height = ReadTypedNumber(std::move(text), "cm");
-  if (!height) return {};
-  return std::clamp(static_cast<float>(*height), 0.0f, MAX_POLE_HEIGTH);
+  const auto typedCentimetres = ParseTypedNumber(std::move(text), "cm");
+  if (!typedCentimetres) return {};
+  return std::clamp(static_cast<float>(*typedCentimetres), 0.0f, MAX_POLE_HEIGTH);
 }
 
 AntennaPoleController& AddPoleEditor(SceneObject& list) {
   constexpr float FIELD_WIDTH = 120;
   auto& toggle = AddToggleRow(list, "PoleMode", Localise("OptionsMenu/PoleMode"));
-  SceneObject& row = AddRectangle(list, "PoleHeight");
-  RectOf(row).SetSizeDelta({0, TOUCH_SIZE + SCREEN_SPACING});
-  auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
-  RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
-  auto& field = AddInputField(row, "Height", "0 cm");
-  field.Accepts = InputField::Kind::Decimal;
-  field.SelectsAllOnFocus = true;
-  RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
-  auto& editor = row.Add<AntennaPoleController>();
-  editor.PoleEnableToggle = &toggle;
-  editor.HeightInputField = &field;
+  SceneObject& heightRow = AddRectangle(list, "PoleHeight");
+  RectOf(heightRow).SetSizeDelta({0, TOUCH_TARGET_SIZE + SCREEN_SPACING});
+  auto& caption = AddText(heightRow, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
+  RectOf(caption.Object()).FillParent(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
+  auto& heightField = AddInputField(heightRow, "Height", "0 cm");
+  heightField.AcceptedKind = InputField::Kind::Decimal;
+  heightField.SelectsAllOnFocus = true;
+  RectOf(heightField.Object()).PlaceAtAnchor({1, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
+  auto& editor = heightRow.Add<AntennaPoleController>();
+  editor.PoleToggle = &toggle;
+  editor.HeightInputField = &heightField;
   return editor;
 }
 

@@ -11,10 +11,11 @@ class AntennaPoleController : public Component {
  public:
   static constexpr float MAX_POLE_HEIGTH = 1000;  // centimetres
   ElevationPoleChangedEvent OnElevationPoleChanged;
-  Ref<Toggle> PoleEnableToggle;
+  Ref<Toggle> PoleToggle;
   Ref<InputField> HeightInputField;
 
-  void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // call it once
+  void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // call this only once
+  // Enables or disables the editor. The height stays disabled if no pole is used.
   void UpdateItemsActivity(bool isInteractable);
   const ElevationPole& GetPole() const { return _pole; }
   // Parses a height in centimetres and clamps it to [0, MAX_POLE_HEIGTH]. Accepts "." and "," as decimal separators.

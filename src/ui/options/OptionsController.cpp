@@ -24,16 +24,16 @@ void OptionsController::AddRows() {
   AddGnssRows();
 }
 
-// Shows the screen in the selected language at once, so that the user sees the effect. Like the other options, the
-// language is saved when the screen closes.
-void OptionsController::ShowSelectedLanguage() {
+// Shows all texts of the screen in the selected language. Like the other options, the language is not saved yet.
+void OptionsController::ShowTextsInSelectedLanguage() {
   SetLanguage(std::string(LanguageCode(_options.Language)));
   Title->SetText(Localise("OptionsMenu/Title"));
   for (const Ref<Button>& tab : Tabs)
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
-  for (const Ref<SceneObject>& list : Containers) {
-    DestroyChildren(*list, false);
-    list->Parent()->SetActive(true);  // new rows are completed only while their list is active
+  for (const Ref<SceneObject>& rowList : RowLists) {
+    DestroyChildren(*rowList, false);
+    // Activates the list, because the components of new rows are initialised only in an active list.
+    rowList->Parent()->SetActive(true);
   }
   AddRows();
   EnableContainer(OptionRegion::System);
@@ -42,7 +42,7 @@ void OptionsController::ShowSelectedLanguage() {
 void OptionsController::EnableContainer(OptionRegion region) {
   for (std::size_t i = 0; i < Tabs.size(); ++i) {
     const bool isSelected = i == static_cast<std::size_t>(region);
-    Containers[i]->Parent()->SetActive(isSelected);
+    RowLists[i]->Parent()->SetActive(isSelected);
     SceneObject& tab = Tabs[i]->Object();
     tab.Get<ImageGraphic>()->SetTint(isSelected ? ACCENT_COLOUR : FIELD_COLOUR);
     TextFormat format = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
@@ -51,21 +51,22 @@ void OptionsController::EnableContainer(OptionRegion region) {
   }
 }
 
-// In landscape, there is little room above the rows. So the tabs are beside the title.
+// Places the tabs below the title or, in landscape, beside it, as there is little room above the rows.
 void OptionsController::OnEveryFrame() {
   constexpr float TITLE_WIDTH = 180;
   const bool isLandscape = ScreenSize().x > ScreenSize().y;
-  if (std::exchange(_isLandscape, isLandscape) == isLandscape) return;
-  const float top = isLandscape ? 0 : TOUCH_SIZE;
+  if (std::exchange(_isLayoutLandscape, isLandscape) == isLandscape) return;
+  const float tabsTop = isLandscape ? 0 : TOUCH_TARGET_SIZE;
   RectOf(*Tabs.front()->Object().Parent())
-      .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -top - TOUCH_SIZE})
-      .SetOffsetMax({isLandscape ? -TOUCH_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -top});
-  for (const auto& list : Containers) RectOf(*list->Parent()).Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
+      .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -tabsTop - TOUCH_TARGET_SIZE})
+      .SetOffsetMax({isLandscape ? -TOUCH_TARGET_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -tabsTop});
+  for (const auto& rowList : RowLists)
+    RectOf(*rowList->Parent()).FillParent(0, 0, 0, tabsTop + TOUCH_TARGET_SIZE + SCREEN_SPACING);
 }
 
 void OptionsController::SaveOptions() const {
   if (_applicationOptionsManager->IsOptionsLoaded())
-    _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
+    _applicationOptionsManager->TryUpdateOptions(_options);
   else
     _log->LogWarning("The options are not saved: none are loaded until a company is selected.");
 }
@@ -81,16 +82,16 @@ void OptionsController::OnPause(bool isPaused) {
 }
 
 template <class T>
-OptionWithDialog& OptionsController::AddChoice(OptionRegion region, const char* name, DialogType dialog,
-                                               T ApplicationOptions::*option, Choices choices) {
-  auto& row = AddChoiceRow(ListOf(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
-  row.Init(std::move(choices), static_cast<int>(_options.*option), dialog);
+OptionWithDialog& OptionsController::AddChoiceOptionRow(OptionRegion region, const char* name, DialogType dialogType,
+                                                        T ApplicationOptions::*option, Choices choices) {
+  auto& row = AddChoiceRow(RowListOf(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  row.Init(std::move(choices), static_cast<int>(_options.*option), dialogType);
   row.OnValueChangeEvent.AddListener(this, [this, option](int value) { _options.*option = static_cast<T>(value); });
   return row;
 }
 
-Toggle& OptionsController::AddToggle(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
-  auto& toggle = AddToggleRow(ListOf(region), name, Localise(std::string("OptionsMenu/") + name));
+Toggle& OptionsController::AddToggleOptionRow(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
+  auto& toggle = AddToggleRow(RowListOf(region), name, Localise(std::string("OptionsMenu/") + name));
   toggle.SetOnSilently(_options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) { _options.*option = isOn; });
   return toggle;
@@ -98,134 +99,142 @@ Toggle& OptionsController::AddToggle(OptionRegion region, const char* name, bool
 
 void OptionsController::AddSceneRows() {
   using Options = ApplicationOptions;
-  constexpr auto SCENE = OptionRegion::Scene;
-  AddChoice(SCENE, "Callout", DialogType::AccuracyBubbleAnchorSelection, &Options::CalloutState,
-            OptionsHelper::GetCallouts());
-  AddChoice(SCENE, "DepthIndicators", DialogType::DepthIndicatorTypeSelection, &Options::DepthIndicatorsType,
-            OptionsHelper::GetDepthIndicatorsTypeNames());
-  AddChoice(SCENE, "SurfaceShading", DialogType::SurfaceShadingTypeSelection, &Options::SurfaceShadingType,
-            OptionsHelper::GetSurfaceShadingTypeNames());
-  AddChoice(SCENE, "ProjectionType", DialogType::ProjectionLineTypeSelection, &Options::ProjectionLineType,
-            OptionsHelper::GetProjectionLineTypeNames());
-  AddToggle(SCENE, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
-  AddToggle(SCENE, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
-  AddToggle(SCENE, "Outlines", &Options::ShowOutlines);
-  AddToggle(SCENE, "Compass", &Options::IsCompassEnabled);
+  constexpr auto SCENE_REGION = OptionRegion::Scene;
+  AddChoiceOptionRow(SCENE_REGION, "Callout", DialogType::AccuracyBubbleAnchorSelection, &Options::CalloutState,
+                     OptionsHelper::GetCallouts());
+  AddChoiceOptionRow(SCENE_REGION, "DepthIndicators", DialogType::DepthIndicatorTypeSelection,
+                     &Options::DepthIndicatorsType, OptionsHelper::GetDepthIndicatorsTypeNames());
+  AddChoiceOptionRow(SCENE_REGION, "SurfaceShading", DialogType::SurfaceShadingTypeSelection,
+                     &Options::SurfaceShadingType, OptionsHelper::GetSurfaceShadingTypeNames());
+  AddChoiceOptionRow(SCENE_REGION, "ProjectionType", DialogType::ProjectionLineTypeSelection,
+                     &Options::ProjectionLineType, OptionsHelper::GetProjectionLineTypeNames());
+  AddToggleOptionRow(SCENE_REGION, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
+  AddToggleOptionRow(SCENE_REGION, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
+  AddToggleOptionRow(SCENE_REGION, "Outlines", &Options::ShowOutlines);
+  AddToggleOptionRow(SCENE_REGION, "Compass", &Options::IsCompassEnabled);
 }
 
 void OptionsController::AddSystemRows() {
   using Options = ApplicationOptions;
-  constexpr auto SYSTEM = OptionRegion::System;
-  AddChoice(SYSTEM, "Language", DialogType::LanguageSelection, &Options::Language,
-            OptionsHelper::GetLanguagesLocalized())
-      .OnValueChangeEvent.AddListener(this, [this](int) { ShowSelectedLanguage(); });
-  AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
-            OptionsHelper::GetMeasurementSystemNames())
+  constexpr auto SYSTEM_REGION = OptionRegion::System;
+  AddChoiceOptionRow(SYSTEM_REGION, "Language", DialogType::LanguageSelection, &Options::Language,
+                     OptionsHelper::GetLanguagesLocalized())
+      .OnValueChangeEvent.AddListener(this, [this](int) { ShowTextsInSelectedLanguage(); });
+  AddChoiceOptionRow(SYSTEM_REGION, "MeasurementSystem", DialogType::MeasurementSystemSelection,
+                     &Options::MeasurementSystem, OptionsHelper::GetMeasurementSystemNames())
       .OnValueChangeEvent.AddListener(
           this, [this](int) { _antennaEditor->SetMeasurementSystem(_options.MeasurementSystem); });
-  AddChoice(SYSTEM, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
-            OptionsHelper::GetLaunchStates());
+  AddChoiceOptionRow(SYSTEM_REGION, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
+                     OptionsHelper::GetLaunchStates());
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   if (!company) company = std::make_shared<CompanyViewModel>();
-  AddProvider("MapProvider", DialogType::MapProviderSelection, {{"ESRI", 0}, {"BING", 1}, {"STREET", 2}, {"HYBRID", 3}},
-              company->CustomMapTilesProviders, &Options::MapProvider, &ApplicationOptionsViewModel::CustomMapProvider);
-  AddProvider("SurfaceProvider", DialogType::CustomSurfaceSelection, {{"BING ELEVATION", 0}},
-              company->CustomElevationTilesProviders, &Options::ElevationProvider,
-              &ApplicationOptionsViewModel::CustomElevationProvider);
+  AddProviderRow("MapProvider", DialogType::MapProviderSelection,
+                 {{"ESRI", 0}, {"BING", 1}, {"STREET", 2}, {"HYBRID", 3}}, company->CustomMapTilesProviders,
+                 &Options::MapProvider, &ApplicationOptionsViewModel::CustomMapProvider);
+  AddProviderRow("SurfaceProvider", DialogType::CustomSurfaceSelection, {{"BING ELEVATION", 0}},
+                 company->CustomElevationTilesProviders, &Options::ElevationProvider,
+                 &ApplicationOptionsViewModel::CustomElevationProvider);
 }
 
 template <class T>
-void OptionsController::AddProvider(const char* name, DialogType dialog, Choices builtIn,
-                                    const JsonMap<std::string>& custom, T ApplicationOptions::*provider,
-                                    std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
-  const ProviderChoices providers(std::move(builtIn), custom);
-  auto& row = AddChoiceRow(ListOf(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
-  row.Init(providers.Names(), providers.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider),
-           dialog);
+void OptionsController::AddProviderRow(const char* name, DialogType dialogType, Choices builtInProviders,
+                                       const JsonMap<std::string>& customProviderNames,
+                                       T ApplicationOptions::*builtInProviderOption,
+                                       std::optional<Guid> ApplicationOptionsViewModel::*customProviderOption) {
+  const ProviderChoices providerChoices(std::move(builtInProviders), customProviderNames);
+  auto& row =
+      AddChoiceRow(RowListOf(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  row.Init(providerChoices.AllChoices(),
+           providerChoices.IndexOf(static_cast<int>(_options.*builtInProviderOption), _options.*customProviderOption),
+           dialogType);
   row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
-    _options.*customProvider = providers.CustomProviderAt(value);
-    if (!(_options.*customProvider)) _options.*provider = static_cast<T>(value);
+    _options.*customProviderOption = providerChoices.CustomProviderAt(value);
+    if (!(_options.*customProviderOption)) _options.*builtInProviderOption = static_cast<T>(value);
   });
 }
 
 void OptionsController::AddGnssRows() {
   using Options = ApplicationOptions;
-  constexpr auto GNSS = OptionRegion::Gnss;
-  auto& positionMode = AddChoice(GNSS, "PositionMode", DialogType::PositioningModeSelection, &Options::GnssMode,
-                                 OptionsHelper::GetGnssModes());
-  positionMode.OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
-  AddGnssIndicator(positionMode.Object());
-  _integrationType = &AddChoice(GNSS, "IntegrationType", DialogType::IntegrationTypeSelection,
-                                &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
-                          .Object();
-  _directionCalibration = &AddChoice(GNSS, "DirectionCalibration", DialogType::DirectionTypeSelection,
-                                     &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
-                               .Object();
-  AddToggle(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
-  AddToggle(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
-  _gnssElevationToggle = &AddToggle(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
-  if (!IsExternalOnly()) _gnssElevationToggle->SetOn(false);  // also switches the option off: only ExternalOnly has it
+  constexpr auto GNSS_REGION = OptionRegion::Gnss;
+  auto& positionModeRow = AddChoiceOptionRow(GNSS_REGION, "PositionMode", DialogType::PositioningModeSelection,
+                                             &Options::GnssMode, OptionsHelper::GetGnssModes());
+  positionModeRow.OnValueChangeEvent.AddListener(this, [this](int) { OnPositionModeSwitched(); });
+  AddGnssIndicator(positionModeRow.Object());
+  _integrationTypeRow =
+      &AddChoiceOptionRow(GNSS_REGION, "IntegrationType", DialogType::IntegrationTypeSelection,
+                          &Options::ExternalGnssProviderDetails, OptionsHelper::GetExternalGnssProviderDetails())
+           .Object();
+  _directionCalibrationRow =
+      &AddChoiceOptionRow(GNSS_REGION, "DirectionCalibration", DialogType::DirectionTypeSelection,
+                          &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
+           .Object();
+  AddToggleOptionRow(GNSS_REGION, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
+  AddToggleOptionRow(GNSS_REGION, "GnssLocation", &Options::IsGnssLocationEnabled);
+  _gnssElevationToggle = &AddToggleOptionRow(GNSS_REGION, "GnssElevation", &Options::IsGnssElevationEnabled);
+  // Only ExternalOnly uses the receiver's heights. So in the other modes, switches off the toggle and its option.
+  if (!IsGnssExternalOnly()) _gnssElevationToggle->SetOn(false);
 
-  _pole = &AddPoleEditor(ListOf(GNSS));
-  _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
-  _pole->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
+  _poleEditor = &AddPoleEditor(RowListOf(GNSS_REGION));
+  _poleEditor->Init(_options.ElevationPole.value_or(ElevationPole()), IsGnssExternalOnly());
+  _poleEditor->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
     _options.ElevationPole = pole;
     UpdateFixedHeightMode();
   });
-  _antennaEditor = &AddAntennaEditor(ListOf(GNSS));
+  _antennaEditor = &AddAntennaEditor(RowListOf(GNSS_REGION));
   _antennaEditor->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
-                       IsExternalOnly());
+                       IsGnssExternalOnly());
   _antennaEditor->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
-    const bool hadPole = _options.HeightOnPole().has_value();
+    const bool hadPhoneHeightOnPole = _options.PhoneHeightOnPole().has_value();
     _options.AntennaPositionOffset = offset;
-    if (_options.HeightOnPole().has_value() != hadPole) UpdateFixedHeightMode();
+    if (_options.PhoneHeightOnPole().has_value() != hadPhoneHeightOnPole) UpdateFixedHeightMode();
   });
-  UpdateGnssRows();
+  EnableGnssRowsForMode();
 }
 
 void OptionsController::OnPositionModeSwitched() {
   if (_options.GnssMode == _gnssModeOfRows) return;  // the user has selected the same mode again
   UpdateFixedHeightMode();
-  _gnssElevationToggle->SetOn(IsExternalOnly());
-  UpdateGnssRows();
+  _gnssElevationToggle->SetOn(IsGnssExternalOnly());
+  EnableGnssRowsForMode();
 }
 
-void OptionsController::UpdateGnssRows() {
+void OptionsController::EnableGnssRowsForMode() {
   _gnssModeOfRows = _options.GnssMode;
-  SetRowActive(*_integrationType, _options.GnssMode != GnssMode::Internal);
-  SetRowActive(*_directionCalibration, IsExternalOnly());
-  SetRowActive(_gnssElevationToggle->Object(), IsExternalOnly());
-  _pole->UpdateItemsActivity(IsExternalOnly());
-  _antennaEditor->UpdateItemsActivity(IsExternalOnly());
+  SetRowActive(*_integrationTypeRow, _options.GnssMode != GnssMode::Internal);
+  SetRowActive(*_directionCalibrationRow, IsGnssExternalOnly());
+  SetRowActive(_gnssElevationToggle->Object(), IsGnssExternalOnly());
+  _poleEditor->UpdateItemsActivity(IsGnssExternalOnly());
+  _antennaEditor->UpdateItemsActivity(IsGnssExternalOnly());
 }
 
 void OptionsController::UpdateFixedHeightMode() {
-  _options.IsFixedHeightEnabled = _options.HeightOnPole().has_value();
+  _options.IsFixedHeightEnabled = _options.PhoneHeightOnPole().has_value();
   _options.IsAutoVerticalDriftAdjustmentEnabled = !_options.IsFixedHeightEnabled;
 }
 
 void BuildOptionsMenu(SceneObject& root) {
-  constexpr std::array<const char*, 3> REGIONS{"SceneRegion", "SystemRegion", "GnssRegion"};
+  constexpr std::array<const char*, 3> REGION_NAMES{"SceneRegion", "SystemRegion", "GnssRegion"};
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu, SHEET_COLOUR);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   SceneObject& tabs = AddRectangle(screen, "Tabs");
   RectOf(tabs).SetAnchors({0, 1}, {1, 1});
-  auto& row = tabs.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  row.Spacing = SCREEN_SPACING;
-  auto& options = root.Add<OptionsController>();
-  options.Title = &AddTitle(screen, Localise("OptionsMenu/Title"));
-  for (std::size_t i = 0; i < REGIONS.size(); ++i) {
-    options.Tabs[i] = &AddAction(tabs, REGIONS[i], Localise(std::string("OptionsMenu/") + REGIONS[i]));
-    SceneObject& list = AddScrollingList(screen, std::string(REGIONS[i]) + "List");
-    list.Parent()->Add<FocusedFieldScroller>();
-    list.Get<ListLayout>()->Spacing = 0;
-    options.Containers[i] = &list;
+  auto& tabLayout = tabs.Add<ListLayout>();
+  tabLayout.IsVertical = false;
+  tabLayout.ExpandsWidth = true;
+  tabLayout.Spacing = SCREEN_SPACING;
+  auto& controller = root.Add<OptionsController>();
+  controller.Title = &AddTitle(screen, Localise("OptionsMenu/Title"));
+  for (std::size_t i = 0; i < REGION_NAMES.size(); ++i) {
+    controller.Tabs[i] =
+        &AddActionButton(tabs, REGION_NAMES[i], Localise(std::string("OptionsMenu/") + REGION_NAMES[i]));
+    SceneObject& rowList = AddScrollingList(screen, std::string(REGION_NAMES[i]) + "List");
+    rowList.Parent()->Add<FocusedFieldScroller>();
+    rowList.Get<ListLayout>()->Spacing = 0;
+    controller.RowLists[i] = &rowList;
   }
-  AddCloseButton(screen).Clicked.AddListener(&options, &OptionsController::CloseMenu);
-  options.Dialog = &AddChoiceDialog(root);
+  AddCloseButton(screen).Clicked.AddListener(&controller, &OptionsController::CloseMenu);
+  controller.Dialog = &AddChoiceDialog(root);
 }
 
 }  // namespace plom

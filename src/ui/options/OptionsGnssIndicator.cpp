@@ -26,13 +26,13 @@ void OptionsGnssIndicator::EnableAccuracyIndicator(AccuracyIndicator indicator) 
 
 OptionsGnssIndicator& AddGnssIndicator(SceneObject& row) {
   const auto addIcon = [&](const char* name, std::string_view icon, Colour colour) {
-    auto& picture = AddIcon(row, name, icon, colour);
-    RectOf(picture.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
-    picture.Object().SetActive(false);
-    return Ref<SceneObject>(&picture.Object());
+    auto& iconImage = AddIcon(row, name, icon, colour);
+    RectOf(iconImage.Object()).PlaceAtAnchor({1, 0.5f}, Vector2(ICON_SIZE), {-ICON_SIZE, 0});
+    iconImage.Object().SetActive(false);
+    return Ref<SceneObject>(&iconImage.Object());
   };
   auto& indicator = row.Add<OptionsGnssIndicator>();
-  indicator.NormalIndicator = addIcon("Receiver", ICON_TICK, GOOD_COLOUR);
+  indicator.NormalIndicator = addIcon("Receiver", ICON_CHECK_MARK, GOOD_COLOUR);
   indicator.ErrorIndicator = addIcon("NoPositions", ICON_WARNING, DANGER_COLOUR);
   indicator.PlomIndicator = addIcon("Phone", "8 2 16 2 16 22 8 22 8 2, 11 4.5 13 4.5", ACCENT_COLOUR);
   return indicator;

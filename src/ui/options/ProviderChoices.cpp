@@ -2,23 +2,27 @@
 
 namespace plom {
 
-ProviderChoices::ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom)
-    : _names(std::move(builtIn)), _firstCustomIndex(static_cast<int>(_names.size())) {
-  for (const auto& [id, name] : custom)
+ProviderChoices::ProviderChoices(Choices builtInChoices, const JsonMap<std::string>& customProviderNames)
+    : _allChoices(std::move(builtInChoices)), _firstCustomIndex(static_cast<int>(_allChoices.size())) {
+  for (const auto& [id, name] : customProviderNames)
     if (const auto guid = Guid::Parse(id)) {
-      _names.emplace_back(name, static_cast<int>(_names.size()));
-      _customIds.push_back(*guid);
+      _allChoices.emplace_back(name, static_cast<int>(_allChoices.size()));
+      _customProviderIds.push_back(*guid);
     }
 }
 
-int ProviderChoices::IndexOf(int builtIn, const std::optional<Guid>& custom) const {
-  const auto id = custom ? std::ranges::find(_customIds, *custom) : _customIds.end();
-  return id == _customIds.end() ? builtIn : _firstCustomIndex + static_cast<int>(id - _customIds.begin());
+int ProviderChoices::IndexOf(int builtInIndex, const std::optional<Guid>& customProvider) const {
+  const auto foundId =
+      customProvider ? std::ranges::find(_customProviderIds, *customProvider) : _customProviderIds.end();
+  return foundId == _customProviderIds.end()
+             ? builtInIndex
+             : _firstCustomIndex + static_cast<int>(foundId - _customProviderIds.begin());
 }
 
 std::optional<Guid> ProviderChoices::CustomProviderAt(int index) const {
-  return index < _firstCustomIndex ? std::nullopt
-                                   : std::optional(_customIds.at(static_cast<std::size_t>(index - _firstCustomIndex)));
+  return index < _firstCustomIndex
+             ? std::nullopt
+             : std::optional(_customProviderIds.at(static_cast<std::size_t>(index - _firstCustomIndex)));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// One list of the built-in providers and the company's own. The company's providers come last.
+// The choices for map or terrain providers: the built-in providers, followed by the company's own.
 #pragma once
 
 #include "Guid.h"
@@ -8,17 +8,19 @@ namespace plom {
 
 class ProviderChoices {
  public:
-  ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom);  // custom: names by id
+  ProviderChoices(Choices builtInChoices,
+                  const JsonMap<std::string>& customProviderNames);  // customProviderNames: the names by provider id
 
-  const Choices& Names() const { return _names; }
-  // Returns the index of the custom provider. If there is none, or the company no longer has it, returns builtIn.
-  int IndexOf(int builtIn, const std::optional<Guid>& custom) const;
+  const Choices& AllChoices() const { return _allChoices; }
+  // Returns the index of the custom provider. Returns builtInIndex if customProvider is empty, or if the company no
+  // longer has this provider.
+  int IndexOf(int builtInIndex, const std::optional<Guid>& customProvider) const;
   std::optional<Guid> CustomProviderAt(int index) const;  // std::nullopt for a built-in provider
 
  private:
-  Choices _names;
+  Choices _allChoices;
   int _firstCustomIndex;
-  std::vector<Guid> _customIds;
+  std::vector<Guid> _customProviderIds;
 };
 
 }  // namespace plom

@@ -9,18 +9,18 @@
 namespace plom {
 namespace {
 
-constexpr float MAX_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
-constexpr float METRES_PER_INCH = 0.0254f, MIN_OFFSET = 1e-4f;
+constexpr float MAX_OFFSET_METRES = 20, CANVAS_UNITS_PER_METRE = 100, BAR_LENGTH = 200;
+constexpr float METRES_PER_INCH = 0.0254f, ZERO_OFFSET_TOLERANCE = 1e-4f;
 
 std::string_view UnitSymbol(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
 
 }  // namespace
 
 std::string SurfaceOffsetController::OffsetText(float metres, MeasurementSystem system) {
-  const float number = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
-  const float size = std::abs(number);
-  const char* pattern = size < 0.001f ? "F0" : size < OFFSET_THRESHOLD ? "0.00" : "00.0";
-  return NumberForUser(number, pattern) + std::string(UnitSymbol(system));
+  const float offsetInUnit = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
+  const float magnitude = std::abs(offsetInUnit);
+  const char* pattern = magnitude < 0.001f ? "F0" : magnitude < OFFSET_THRESHOLD ? "0.00" : "00.0";
+  return FormatNumberForUser(offsetInUnit, pattern) + std::string(UnitSymbol(system));
 }
 
 void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager) {
@@ -35,7 +35,7 @@ void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManag
   TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
 }
 
-// Moves the scene at once, but saves the options only 0.3 s after the last change, as a drag makes many changes.
+// Applies the offset at once, but saves the options only 0.3 s after the last change, as a drag makes many changes.
 void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
   constexpr double SAVE_DELAY_SECONDS = 0.3;
   _offset = metres;
@@ -45,18 +45,18 @@ void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
 }
 
 void SurfaceOffsetController::Save() const {
-  _applicationOptionsManager->UpdateOptionsOnLeaving(_applicationOptionsManager->GetOptions());
+  _applicationOptionsManager->TryUpdateOptions(_applicationOptionsManager->GetOptions());
 }
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
-  const auto number = ReadTypedNumber(text, UnitSymbol(_measurementSystem));
-  if (!number || text == OffsetText(_offset, _measurementSystem)) return Show(_offset);
-  const double metres = _measurementSystem == MeasurementSystem::Metric ? *number : *number * METRES_PER_INCH;
+  const auto typedNumber = ParseTypedNumber(text, UnitSymbol(_measurementSystem));
+  if (!typedNumber || text == OffsetText(_offset, _measurementSystem)) return Show(_offset);
+  const double metres = _measurementSystem == MeasurementSystem::Metric ? *typedNumber : *typedNumber * METRES_PER_INCH;
   Slider->SetSliderValue(static_cast<float>(metres));
 }
 
 void SurfaceOffsetController::ResetOffset() {
-  if (std::abs(_offset) < MIN_OFFSET) return;
+  if (std::abs(_offset) < ZERO_OFFSET_TOLERANCE) return;
   Slider->ResetSliderValue();
   SurfaceOffsetChanged(0);
   DoubleTapResettingTip->SetActive(false);
@@ -64,8 +64,8 @@ void SurfaceOffsetController::ResetOffset() {
 
 void SurfaceOffsetController::Show(float metres) const {
   OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
-  const float length = BAR_LENGTH / 2 / MAX_OFFSET * std::abs(metres);
-  OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, length});
+  const float barLength = BAR_LENGTH / 2 / MAX_OFFSET_METRES * std::abs(metres);
+  OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, barLength});
   OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
 }
 
@@ -79,14 +79,15 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   constexpr float SCALE_WIDTH = 80, FIELD_WIDTH = 130, BAR_WIDTH = 8;
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& taps = AddImage(screen, "Taps", CLEAR);
-  RectOf(taps.Object()).Stretch();
+  auto& tapArea = AddImage(screen, "Taps", TRANSPARENT);
+  RectOf(tapArea.Object()).FillParent();
   auto& controller = root.Add<SurfaceOffsetController>();
-  controller.TapRecognizer = &taps.Object().Add<TapGesture>();
+  controller.TapRecognizer = &tapArea.Object().Add<TapGesture>();
   controller.TapRecognizer->RequiredTaps = 2;
 
-  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, MAX_OFFSET);
-  RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
+  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, CANVAS_UNITS_PER_METRE,
+                                  MAX_OFFSET_METRES);
+  RectOf(slider.Object()).PlaceAtAnchor({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 
   SceneObject& card = AddCard(screen, "Panel", Background::Glass);
@@ -95,31 +96,31 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
       .SetPivot({0, 0})
       .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN - SCREEN_SPACING, 0})
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
-  card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
+  card.Get<ListLayout>()->InnerPadding.Top = TOUCH_TARGET_SIZE;
   card.Add<SheetWidthLimiter>();
-  TextFormat title = FormatOf(TextRole::Heading, Background::Glass);
-  title.Size = 16;  // so that a long word fits beside the scale
-  AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(title);
+  TextFormat titleFormat = FormatOf(TextRole::Heading, Background::Glass);
+  titleFormat.Size = 16;  // so that a long word fits beside the scale
+  AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(titleFormat);
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
   SceneObject& row = AddRectangle(card, "Value");
-  RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
+  RectOf(row).SetSizeDelta({0, TOUCH_TARGET_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
-  controller.OffsetInputField->Accepts = InputField::Kind::Decimal;
+  controller.OffsetInputField->AcceptedKind = InputField::Kind::Decimal;
   controller.OffsetInputField->SelectsAllOnFocus = true;
-  RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
+  RectOf(controller.OffsetInputField->Object()).PlaceAtAnchor({0, 0.5f}, {FIELD_WIDTH, TOUCH_TARGET_SIZE});
   controller.DoubleTapResettingTip =
       &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Background::Glass)).Object();
 
-  auto& track = AddImage(screen, "Bar", GLASS_COLOUR);
-  track.SetSprite(RoundedSprite(BAR_WIDTH));
-  track.IsHittable = false;
-  RectOf(track.Object())
-      .Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
-  auto& bar = AddImage(track.Object(), "Offset", WARNING_COLOUR);
+  auto& barBackground = AddImage(screen, "Bar", GLASS_COLOUR);
+  barBackground.SetSprite(RoundedSprite(BAR_WIDTH));
+  barBackground.IsHittable = false;
+  RectOf(barBackground.Object())
+      .PlaceAtAnchor({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
+  auto& bar = AddImage(barBackground.Object(), "Offset", WARNING_COLOUR);
   bar.IsHittable = false;
   RectOf(bar.Object())
       .SetPivot({0.5f, 1})
-      .SetSizeDelta({BAR_WIDTH, 0});  // grows down; Show() rotates it for positive offsets
+      .SetSizeDelta({BAR_WIDTH, 0});  // the bar grows downwards; Show() turns the bar for positive offsets
   controller.OffsetBar = &RectOf(bar.Object());
 }
 

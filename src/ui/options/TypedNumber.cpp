@@ -6,9 +6,9 @@
 
 namespace plom {
 
-std::optional<double> ReadTypedNumber(std::string text, std::string_view unit) {
-  if (const auto at = ToLowerInvariant(text).find(ToLowerInvariant(unit)); at != std::string::npos)
-    text.erase(at, unit.size());
+std::optional<double> ParseTypedNumber(std::string text, std::string_view unit) {
+  if (const auto unitPosition = ToLowerInvariant(text).find(ToLowerInvariant(unit)); unitPosition != std::string::npos)
+    text.erase(unitPosition, unit.size());
   std::ranges::replace(text, ',', '.');
   const auto value = ParseDouble(text);
   return value && std::isfinite(*value) ? value : std::nullopt;

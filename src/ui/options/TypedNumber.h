@@ -7,6 +7,6 @@
 
 namespace plom {
 
-std::optional<double> ReadTypedNumber(std::string text, std::string_view unit);
+std::optional<double> ParseTypedNumber(std::string text, std::string_view unit);
 
 }  // namespace plom

@@ -12,7 +12,8 @@
 namespace plom {
 namespace {
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
-constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // then the keyboard counts as floating or hardware, with a height of 0
+// Maximum time to wait for the keyboard, because floating and hardware keyboards may report no height.
+constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;
 }  // namespace
 
 float PivotPixelY(const RectTransform& rectangle) {
@@ -20,21 +21,21 @@ float PivotPixelY(const RectTransform& rectangle) {
   return rectangle.Object().Position().y;
 }
 
-void MoveByPixels(RectTransform& rectangle, float pixels) {
+void MoveRectUpByPixels(RectTransform& rectangle, float pixels) {
   const Canvas* canvas = CanvasOf(rectangle.Object());
-  const float scale = canvas ? canvas->ScaleFactor() : 1;
-  rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2(0, pixels / scale));
+  const float pixelsPerUnit = canvas ? canvas->ScaleFactor() : 1;
+  rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2(0, pixels / pixelsPerUnit));
 }
 
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
-  LockOrientation(false);
-  if (_anchoredYBeforeLift) MoveBack();
+  SetOrientationLocked(false);
+  if (_anchoredYBeforeLift) MoveScreenBack();
 }
 
 void AboveKeyboardField::PlaceFieldAboveKeyboard(Ref<RectTransform> field) {
   _replacingRoutine.Stop();
-  _replacingRoutine = StartRoutine(LiftAboveKeyboard(this, std::move(field)));
+  _replacingRoutine = StartRoutine(LiftFieldAboveKeyboard(this, std::move(field)));
 }
 
 void AboveKeyboardField::StopReplacing() {
@@ -43,47 +44,48 @@ void AboveKeyboardField::StopReplacing() {
   SetBlockerActive(false);
 }
 
-Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
-  screen->SetBlockerActive(true);
-  screen->LockOrientation(true);
-  const double deadlineSeconds = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
-  int previousHeight = 0, keyboardHeight = 0;  // in pixels; equal once the keyboard has stopped sliding in
+Routine AboveKeyboardField::LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field) {
+  screenMover->SetBlockerActive(true);
+  screenMover->SetOrientationLocked(true);
+  const double stopWaitingAt = CurrentClock().FrameStartedAt() + KEYBOARD_TIMEOUT_SECONDS;
+  int previousKeyboardHeight = 0, keyboardHeight = 0;  // in pixels; equal when the keyboard has stopped moving
   do {
     co_yield Seconds{CHECK_INTERVAL_SECONDS};
-    previousHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
-  } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
-           CurrentClock().FrameSeconds() < deadlineSeconds);
+    previousKeyboardHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
+  } while ((keyboardHeight == 0 || keyboardHeight != previousKeyboardHeight) &&
+           CurrentClock().FrameStartedAt() < stopWaitingAt);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
-  screen->SetBlockerActive(false);  // first, as the code below may fail and must not leave the screen blocked
-  screen->_replacingRoutine = {};
-  const float top = PivotPixelY(*field);
-  const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);
-  if (static_cast<float>(keyboardHeight) > top - height) {
-    if (!screen->_anchoredYBeforeLift) screen->_anchoredYBeforeLift = screen->ScreenRect->AnchoredPosition().y;
-    MoveByPixels(*screen->ScreenRect, height + static_cast<float>(keyboardHeight) - top);
-    screen->FieldReplaced.Invoke(true);
+  screenMover->SetBlockerActive(false);  // hides the blocker first, because the code below may throw
+  screenMover->_replacingRoutine = {};
+  const float fieldTop = PivotPixelY(*field);
+  const float fieldHeight = RectPointsToPixelsHeight(*screenMover->MainCanvasRect, field->SizeDelta().y);
+  if (static_cast<float>(keyboardHeight) > fieldTop - fieldHeight) {
+    if (!screenMover->_anchoredYBeforeLift)
+      screenMover->_anchoredYBeforeLift = screenMover->ScreenRect->AnchoredPosition().y;
+    MoveRectUpByPixels(*screenMover->ScreenRect, fieldHeight + static_cast<float>(keyboardHeight) - fieldTop);
+    screenMover->FieldReplaced.Invoke(true);
   }
 }
 
 void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
   if (IsActiveAndEnabled() && PressedPointerCount() > 0)
-    _replacingRoutine = StartRoutine(MoveBackAfterTouch(this));
+    _replacingRoutine = StartRoutine(MoveScreenBackAfterTouch(this));
   else
-    MoveBack();
+    MoveScreenBack();
 }
 
-Routine AboveKeyboardField::MoveBackAfterTouch(Ref<AboveKeyboardField> screen) {
+Routine AboveKeyboardField::MoveScreenBackAfterTouch(Ref<AboveKeyboardField> screenMover) {
   while (PressedPointerCount() > 0) co_yield NextFrame{};
-  screen->_replacingRoutine = {};
-  screen->MoveBack();
+  screenMover->_replacingRoutine = {};
+  screenMover->MoveScreenBack();
 }
 
-void AboveKeyboardField::MoveBack() {
-  LockOrientation(false);
-  const auto anchoredY = std::exchange(_anchoredYBeforeLift, std::nullopt);
-  if (anchoredY && ScreenRect)  // ScreenRect is null if the screen is being destroyed
-    ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *anchoredY});
+void AboveKeyboardField::MoveScreenBack() {
+  SetOrientationLocked(false);
+  const auto originalY = std::exchange(_anchoredYBeforeLift, std::nullopt);
+  if (originalY && ScreenRect)  // ScreenRect is null if the screen is being destroyed
+    ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *originalY});
   FieldReplaced.Invoke(false);
 }
 
@@ -91,7 +93,7 @@ void AboveKeyboardField::SetBlockerActive(bool isActive) {
   if (InteractionBlocker) InteractionBlocker->SetActive(isActive);
 }
 
-void AboveKeyboardField::LockOrientation(bool isLocked) {
+void AboveKeyboardField::SetOrientationLocked(bool isLocked) {
   if (isLocked == _isOrientationLocked) return;
   _isOrientationLocked = isLocked;
   IScreen& screen = *CurrentPhone().Screen;

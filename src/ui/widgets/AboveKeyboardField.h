@@ -10,33 +10,33 @@ namespace plom {
 
 class AboveKeyboardField : public Component {
  public:
-  BooleanEvent FieldReplaced;  // true: the screen was moved up, false: it was moved back
+  BooleanEvent FieldReplaced;  // true: the screen has moved up, false: it is at its original position
   Ref<RectTransform> ScreenRect;
   Ref<RectTransform> MainCanvasRect;
-  Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is open
+  Ref<SceneObject> InteractionBlocker;  // blocks taps on the screen while the keyboard opens
 
   void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
-  // Moves the screen back. While the user touches the screen, waits for the release, so that a pressed button does not
-  // move away.
+  // Moves the screen back to its original position. If the user is touching the screen, first waits for the release, so
+  // that a pressed button does not move away.
   void ReplaceFieldToDefaultPosition();
-  void StopReplacing();
+  void StopReplacing();  // cancels a movement that has not started yet; the screen stays where it is
 
   void OnDisabled() override;
 
  private:
   void SetBlockerActive(bool isActive);
-  void LockOrientation(bool isLocked);
-  void MoveBack();
-  static Routine LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
-  static Routine MoveBackAfterTouch(Ref<AboveKeyboardField> screen);
+  void SetOrientationLocked(bool isLocked);
+  void MoveScreenBack();
+  static Routine LiftFieldAboveKeyboard(Ref<AboveKeyboardField> screenMover, Ref<RectTransform> field);
+  static Routine MoveScreenBackAfterTouch(Ref<AboveKeyboardField> screenMover);
 
-  std::optional<float> _anchoredYBeforeLift;  // the screen's position before it was moved up, else std::nullopt
+  std::optional<float> _anchoredYBeforeLift;  // std::nullopt if the screen has not moved up
   RoutineHandle _replacingRoutine;
   bool _isOrientationLocked = false;
 };
 
-// Returns the height of a rectangle's pivot on the screen, in pixels.
+// Returns the y coordinate of a rectangle's pivot on the screen, in pixels.
 float PivotPixelY(const RectTransform& rectangle);
-void MoveByPixels(RectTransform& rectangle, float pixels);
+void MoveRectUpByPixels(RectTransform& rectangle, float pixels);
 
 }  // namespace plom

@@ -12,12 +12,12 @@ namespace plom {
 
 using SliderValueChangedEvent = FloatEvent;
 
-// One mark of the scale, and the range that it covers, in canvas units.
+// One mark of the scale: its position, and the range of the scale that it covers, in canvas units.
 class ScaleBounds : public Component {
  public:
-  static constexpr float HALF_HEIGHT = 100;
+  static constexpr float HALF_MARK_SPACING = 100;
   float MiddleValue = 0, UpperBound = 0, LowerBound = 0;
-  void SetBounds(float middleBounds);
+  void SetBounds(float middleBounds);  // centres the range on this value
 };
 
 // Stores the value of the slider, and changes it when the user drags.
@@ -41,32 +41,32 @@ class SliderControl : public Component {
 
 class AdjustmentCalibrationSliderController : public Component {
  public:
-  static constexpr float SCALE_UNIT_HEIGHT = 200;  // between two marks, in canvas units
+  static constexpr float SCALE_UNIT_HEIGHT = 200;  // distance between two marks, in canvas units
   using MarkTemplate = std::function<ScaleBounds&(SceneObject& container)>;
 
   Ref<plom::SliderControl> SliderControl;
-  MarkTemplate ScaleTemplate;
+  MarkTemplate ScaleTemplate;  // adds a mark to the scale
   Ref<RectTransform> ScalesContainer;
   float ScaleSensitive = 1;  // canvas units per unit of the value
   SliderValueChangedEvent OnSliderValueChanged;
 
-  // Shows an initial value, which may be outside the limits, without an event. It may be called several times.
+  // Shows an initial value, which may be outside the limits, and rebuilds the scale around this value. Raises no event.
   void Initialize(float initialValue);
   void SetSliderValue(float value);  // clamped to the limits
-  void ResetSliderValue();           // to 0, without the event
+  void ResetSliderValue();           // sets the value to 0 without an event; the marks stay as they are
 
  private:
   void SliderValueChanged(float value);
-  void SetScalesContainerPos(float value);
-  void BuildScale(float value);
-  void ExtendScale(float value);
-  void CreateScale(float middleBounds);
+  void SetScalesContainerPos(float value);  // moves the scale so that the line in the middle shows this value
+  void RebuildScaleAround(float value);
+  void ExtendScaleTo(float value);
+  void CreateScale(float middleBounds);  // adds a mark at this position to the end of _scales
 
-  std::vector<Ref<ScaleBounds>> _scales;  // from the lowest to the highest
+  std::vector<Ref<ScaleBounds>> _scales;  // the marks, from the lowest to the highest position
 };
 
-// The user can drag anywhere on the slider's background. The limits are -largestValue and largestValue. If the initial
-// value is outside them, the next drag jumps to the nearer limit, so choose them wide enough.
+// Adds a slider that the user can drag anywhere on its background. Its limits are -largestValue and largestValue.
+// Choose limits that include the initial value: otherwise, the slider jumps to the nearer limit when the user drags.
 AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std::string name,
                                                         SliderControl::Orientation orientation,
                                                         float canvasUnitsPerValue, float largestValue);

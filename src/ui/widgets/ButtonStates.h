@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Enables or disables a button, and changes the colour of its parts.
+// Enables or disables a button, and changes the colour of its VisualElements.
 class ButtonActivitySwitcher : public Component {
  public:
   std::vector<Ref<Graphic>> VisualElements;
@@ -15,15 +15,15 @@ class ButtonActivitySwitcher : public Component {
   void SetActive(bool state);
 };
 
-// A button that is switched on and off by clicks. An image is visible while it is on.
+// A button that each click switches on or off. ActiveStateButtonImage is visible while the button is on.
 class HighlightButtonController : public Component {
  public:
   Ref<ImageGraphic> ActiveStateButtonImage;
   Event<bool> ValueChangedEvent;
 
   void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // sets the state without the event
-  void SetAvailability(bool isAvailable);
-  void OnClickButtons();  // called at each click on its button
+  void SetAvailability(bool isAvailable);  // enables the button and switches it on, or disables it and switches it off
+  void OnClickButtons();                   // switches the button on or off, and raises the event
   bool GetStateButton() const { return ActiveStateButtonImage->IsActiveAndEnabled(); }
 
   void OnCreated() override;
@@ -32,7 +32,7 @@ class HighlightButtonController : public Component {
   Ref<Button> _button;
 };
 
-// Forwards clicks to another button. They have an effect even if that button is disabled.
+// Clicks another button from code, even if that button is disabled.
 class ImitateButtonClick : public Component {
  public:
   Ref<Button> ButtonToClickOn;

@@ -8,23 +8,23 @@ namespace plom {
 bool IsInCameraView(const Vector3& worldPoint) {
   const Camera* camera = Camera::Main();
   if (!camera) return false;
-  const Vector3 pixel = camera->WorldToScreen(worldPoint);
-  const Vector2 ratio = Vector2(pixel) / camera->PixelSize();
-  return ratio.x >= 0 && ratio.x <= 1 && ratio.y >= 0 && ratio.y <= 1 && pixel.z >= camera->NearMetres &&
-         pixel.z <= camera->FarMetres;
+  const Vector3 pixelAndDepth = camera->WorldToScreen(worldPoint);
+  const Vector2 positionInImage = Vector2(pixelAndDepth) / camera->SizeInPixels();
+  return positionInImage.x >= 0 && positionInImage.x <= 1 && positionInImage.y >= 0 && positionInImage.y <= 1 &&
+         pixelAndDepth.z >= camera->NearMetres && pixelAndDepth.z <= camera->FarMetres;
 }
 
 void ShowWhenTrackableInView::OnFirstFrame() { _logger = LogManager::GetLogger("ShowWhenTrackableInView"); }
 
-bool ShowWhenTrackableInView::HasObjects(const char* problem) {
+bool ShowWhenTrackableInView::HasRequiredObjects(const char* errorMessage) {
   if (ObjectToShow && TrackableObject) return true;
   if (!_logger) OnFirstFrame();
-  _logger->LogError(problem);
+  _logger->LogError(errorMessage);
   return false;
 }
 
 void ShowWhenTrackableInView::StartTracking() {
-  if (!HasObjects("Can`t start tracking because trackable object or object to show is null")) return;
+  if (!HasRequiredObjects("Can`t start tracking because trackable object or object to show is null")) return;
   CheckIsObjectInFOV();
   StartTimer("CheckIsObjectInFOV", TrackingRepeatRate, TrackingRepeatRate, [this] { CheckIsObjectInFOV(); });
 }
@@ -34,7 +34,7 @@ void ShowWhenTrackableInView::CheckIsObjectInFOV() {
 }
 
 void ShowWhenTrackableInView::StopTracking() {
-  if (!HasObjects("Can`t stop tracking because trackable object or object to show is null")) return;
+  if (!HasRequiredObjects("Can`t stop tracking because trackable object or object to show is null")) return;
   CancelTimer("CheckIsObjectInFOV");
   ObjectToShow->SetActive(false);
 }

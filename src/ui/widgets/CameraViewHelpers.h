@@ -6,10 +6,10 @@
 
 namespace plom {
 
-// True if a point is in the field of view of the main camera, including the edge of its image.
+// True if a point is in the field of view of the main camera. Points on the edge of the camera's image count, too.
 bool IsInCameraView(const Vector3& worldPoint);
 
-// Shows ObjectToShow while TrackableObject is outside the camera's view, and hides it while it is inside.
+// Shows ObjectToShow only while TrackableObject is outside the camera's view. The name of this class says the opposite.
 class ShowWhenTrackableInView : public Component {
  public:
   float TrackingRepeatRate = 0.5f;  // seconds between two checks
@@ -20,11 +20,11 @@ class ShowWhenTrackableInView : public Component {
   void OnFirstFrame() override;
 
  private:
-  bool HasObjects(const char* problem);
+  bool HasRequiredObjects(const char* errorMessage);
   LogPtr _logger;
 };
 
-// Shows an object while another one is outside the camera's view. Both are given when the watching starts.
+// Shows an object only while a watched object is outside the camera's view. The function names say the opposite.
 class SwitchObjectActivityInCameraView : public Component {
  public:
   float FovCheckingRepeatRate = 0.5f;  // seconds between two checks
@@ -39,8 +39,8 @@ class SwitchObjectActivityInCameraView : public Component {
 // An object that stays in front of the camera and points to a target, like the needle of a compass.
 class LookAtObject : public Component {
  public:
-  static constexpr float OFFSET_UP = 0.15f;  // metres
-  static constexpr float OFFSET_FORWARD = 0.5f;
+  static constexpr float OFFSET_UP = 0.15f;      // distance above the camera, in metres
+  static constexpr float OFFSET_FORWARD = 0.5f;  // distance in front of the camera, in metres
   void Initialize(Ref<SceneObject> spectationTarget);
   void OnEveryFrame() override;
 

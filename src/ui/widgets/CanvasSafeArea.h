@@ -8,7 +8,9 @@ namespace plom {
 
 class CanvasSafeArea : public Component {
  public:
-  static constexpr int OFFSET_NORMAL_SCREEN = 24;  // canvas units
+  // Free space at the upper edge of the screen, in canvas units, if no notch or system bar is there.
+  static constexpr int OFFSET_NORMAL_SCREEN = 24;
+  // Free space at the upper edge in ScreenOrientation::LandscapeLeft, in canvas units.
   static constexpr int OFFSET_NOTCHED_LANDSCAPE_SCREEN = 24;
   Ref<RectTransform> SafeAreaRect;
   bool AvoidsKeyboard = false;
@@ -19,9 +21,9 @@ class CanvasSafeArea : public Component {
 
  private:
   void UpdateAnchors() const;
-  std::optional<PixelRectangle> _lastSafeArea;
-  float _lastScale = 0;       // pixels per canvas unit
-  float _keyboardHeight = 0;  // in pixels, as the layout uses it
+  std::optional<PixelRectangle> _appliedSafeArea;
+  float _appliedPixelsPerUnit = 0;
+  float _avoidedKeyboardHeight = 0;  // in pixels
 };
 
 }  // namespace plom

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-Routine ShowClose(Ref<DialogContentSizeValidator> validator) {
+Routine ShowCloseButtonIfNeeded(Ref<DialogContentSizeValidator> validator) {
   co_yield NextFrame{};
   LayOutNow(*validator->ContentWithElements->Object().Parent());
   validator->CloseButton->SetActive(validator->IsContentOffsetViewport());
@@ -29,6 +29,6 @@ void DropDownVariantButton::OnCreated() {
     button->Clicked.AddListener(this, [this] { OnValueSelected.Invoke(_index); });
 }
 
-Routine DialogContentSizeValidator::ShowCloseWhenContentOversizeScreen() { return ShowClose(this); }
+Routine DialogContentSizeValidator::ShowCloseWhenContentOversizeScreen() { return ShowCloseButtonIfNeeded(this); }
 
 }  // namespace plom

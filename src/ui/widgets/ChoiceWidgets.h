@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Two toggles of which exactly one is on: if the user changes one, this changes the other.
+// Keeps exactly one of two toggles on: when one toggle switches, the other toggle switches, too.
 class ToggleGroupController : public Component {
  public:
   Ref<Toggle> DistanceToggle, RotationToggle;
@@ -17,7 +17,7 @@ class ToggleGroupController : public Component {
   void OnCreated() override;
 };
 
-// One entry of a drop-down list.
+// One entry of a drop-down list. Shows a value, and reports its index when the user taps the entry.
 class DropDownVariantButton : public Component {
  public:
   StringEvent OnValueSelected;
@@ -28,11 +28,11 @@ class DropDownVariantButton : public Component {
   std::string _index;
 };
 
-// Shows a dialog's close button if the dialog is so high that the user can hardly tap outside it to close it.
+// Shows the close button of a high dialog. Lower dialogs need no button, because a tap outside the dialog closes them.
 class DialogContentSizeValidator : public Component {
  public:
   Ref<RectTransform> ContentWithElements, ViewPort;
-  float AcceptableOffset = 0;  // canvas units
+  float AcceptableOffset = 0;  // free height that is enough for taps outside the dialog, in canvas units
   Ref<SceneObject> CloseButton;
 
   bool IsContentOffsetViewport() const { return ContentWithElements->Size().y > ViewPort->Size().y - AcceptableOffset; }

@@ -7,18 +7,20 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t COLUMN_SLOTS = 3, ROW_SLOTS = 2;
+constexpr std::size_t COLUMN_BUTTON_COUNT = 3, ROW_BUTTON_COUNT = 2;
 
-SceneObject& AddLayout(SceneObject& shade, const char* name, std::size_t slots, bool isVertical) {
-  SceneObject& card = AddCard(shade, name);
+SceneObject& AddQuestionCard(SceneObject& dialogBackground, const char* name, std::size_t buttonCount,
+                             bool isVertical) {
+  SceneObject& card = AddCard(dialogBackground, name);
   AddText(card, "Header", "", FormatOf(TextRole::Heading));
-  SceneObject& container = AddRectangle(card, "Container");
-  auto& list = container.Add<ListLayout>();
-  list.IsVertical = isVertical;
-  list.Spacing = SCREEN_SPACING;
-  list.ExpandsWidth = true;
-  const ButtonRole answer = isVertical ? ButtonRole::Main : ButtonRole::Danger;
-  for (std::size_t i = 0; i < slots; ++i) AddAction(container, "Button", "", i == 0 ? ButtonRole::Other : answer);
+  SceneObject& buttonContainer = AddRectangle(card, "Container");
+  auto& buttonLayout = buttonContainer.Add<ListLayout>();
+  buttonLayout.IsVertical = isVertical;
+  buttonLayout.Spacing = SCREEN_SPACING;
+  buttonLayout.ExpandsWidth = true;
+  const ButtonRole answerButtonRole = isVertical ? ButtonRole::Main : ButtonRole::Danger;
+  for (std::size_t i = 0; i < buttonCount; ++i)
+    AddActionButton(buttonContainer, "Button", "", i == 0 ? ButtonRole::Other : answerButtonRole);
   return card;
 }
 
@@ -30,11 +32,11 @@ void DialogScreenController::OnCreated() {
 }
 
 void DialogScreenController::SubscribeToButtons(SceneObject& layout) {
-  const auto& slots = layout.FindChild("Container")->Children();
-  for (std::size_t i = 0; i < slots.size(); ++i)
-    slots[i]->Get<Button>()->Clicked.AddListener(this, [this, i] {
+  const auto& buttonObjects = layout.FindChild("Container")->Children();
+  for (std::size_t i = 0; i < buttonObjects.size(); ++i)
+    buttonObjects[i]->Get<Button>()->Clicked.AddListener(this, [this, i] {
       if (i >= _buttons.size()) return;
-      const auto action = _buttons[i].OnClick;  // a copy, because HideDialog clears _buttons
+      const auto action = _buttons[i].OnClick;  // a copy, because the action may clear _buttons
       if (action) action();
     });
 }
@@ -44,42 +46,42 @@ void DialogScreenController::ShowDialog(const std::string& headerText, ButtonsLa
   VerticalLayout->SetActive(false);
   HorizontalLayout->SetActive(false);
   SceneObject& visibleLayout = layout == ButtonsLayout::Vertical ? *VerticalLayout : *HorizontalLayout;
-  const auto& slots = visibleLayout.FindChild("Container")->Children();
-  if (slots.size() < buttons.size())
+  const auto& buttonObjects = visibleLayout.FindChild("Container")->Children();
+  if (buttonObjects.size() < buttons.size())
     return _log->LogError("[DialogScreenController]: This dialog can`t have more than 3 elements");
 
   Object().SetAsLastSibling();
   Object().SetActive(true);
   visibleLayout.SetActive(true);
   visibleLayout.FindChild("Header")->Get<TextGraphic>()->SetText(headerText);
-  for (std::size_t i = 0; i < slots.size(); ++i) {
-    slots[i]->SetActive(i < buttons.size());
-    slots[i]->GetInChildren<TextGraphic>(true)->SetText(i < buttons.size() ? buttons[i].Name : "");
+  for (std::size_t i = 0; i < buttonObjects.size(); ++i) {
+    buttonObjects[i]->SetActive(i < buttons.size());
+    buttonObjects[i]->GetInChildren<TextGraphic>(true)->SetText(i < buttons.size() ? buttons[i].Name : "");
   }
   _buttons = std::move(buttons);
 }
 
 void DialogScreenController::Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
                                  std::function<void()> onCancel) {
-  const auto hideThenCall = [this](std::function<void()> action) {
+  const auto hideDialogThenCall = [this](std::function<void()> action) {
     return [this, action = std::move(action)] {
       HideDialog();
       if (action) action();
     };
   };
   ShowDialog(question, ButtonsLayout::Horizontal,
-             {{ToUpperForUser(Localise("Labels/cancel_label")), hideThenCall(std::move(onCancel))},
-              {ToUpperForUser(answer), hideThenCall(std::move(onAnswer))}});
-  SetAnswerColour(DANGER_COLOUR);
+             {{ToUpperForUser(Localise("Labels/cancel_label")), hideDialogThenCall(std::move(onCancel))},
+              {ToUpperForUser(answer), hideDialogThenCall(std::move(onAnswer))}});
+  SetAnswerButtonColour(DANGER_COLOUR);
 }
 
 void DialogScreenController::AskToConfirm(const std::string& question, const std::string& answer,
                                           std::function<void()> onAnswer) {
   Ask(question, answer, std::move(onAnswer));
-  SetAnswerColour(ACCENT_COLOUR);
+  SetAnswerButtonColour(ACCENT_COLOUR);
 }
 
-void DialogScreenController::SetAnswerColour(Colour colour) const {
+void DialogScreenController::SetAnswerButtonColour(Colour colour) const {
   HorizontalLayout->FindChild("Container")->Children().back()->Get<ImageGraphic>()->SetTint(colour);
 }
 
@@ -94,14 +96,14 @@ void DialogScreenController::HideDialog() {
 }
 
 DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot) {
-  auto& shade = AddImage(screenRoot, "ConfirmationDialog", SHADE_COLOUR);
-  RectOf(shade.Object()).Stretch();
-  shade.Object().SetActive(false);
-  SceneObject& column = AddLayout(shade.Object(), "Vertical", COLUMN_SLOTS, true);
-  SceneObject& row = AddLayout(shade.Object(), "Horizontal", ROW_SLOTS, false);
-  auto& dialog = shade.Object().Add<DialogScreenController>();
-  dialog.VerticalLayout = &column;
-  dialog.HorizontalLayout = &row;
+  auto& dialogBackground = AddImage(screenRoot, "ConfirmationDialog", DIMMING_COLOUR);
+  RectOf(dialogBackground.Object()).FillParent();
+  dialogBackground.Object().SetActive(false);
+  SceneObject& verticalCard = AddQuestionCard(dialogBackground.Object(), "Vertical", COLUMN_BUTTON_COUNT, true);
+  SceneObject& horizontalCard = AddQuestionCard(dialogBackground.Object(), "Horizontal", ROW_BUTTON_COUNT, false);
+  auto& dialog = dialogBackground.Object().Add<DialogScreenController>();
+  dialog.VerticalLayout = &verticalCard;
+  dialog.HorizontalLayout = &horizontalCard;
   return dialog;
 }
 

@@ -1,5 +1,5 @@
-// A dialog with a question and a few buttons, in front of everything else on its screen. A click calls the button's
-// OnClick, which must also hide the dialog.
+// A dialog with a question and a few buttons, in front of everything else on its screen. A click on a button calls the
+// button's OnClick, which must also hide the dialog.
 #pragma once
 
 #include <functional>
@@ -21,18 +21,20 @@ enum class ButtonsLayout { Vertical, Horizontal };
 
 class DialogScreenController : public Component {
  public:
-  // The two forms of the dialog. Each has a text "Header" and an object "Container" with three or two buttons.
+  // The two variants of the dialog, with three buttons in a column or two in a row. Each variant has a text "Header"
+  // and an object "Container", which contains the buttons.
   Ref<SceneObject> VerticalLayout, HorizontalLayout;
 
-  // The first button must be the one that cancels. If there are too many buttons, logs an error and shows nothing.
+  // Shows a question with these buttons. The first button must cancel. If the layout has too few buttons, logs an
+  // error, and shows no question.
   void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
-  // Asks the user before data are lost. One button is "Cancel", the other one shows the answer in red. A click on
-  // either hides the dialog and then calls the button's function.
+  // Asks the user before an action that loses data. The dialog has a "Cancel" button and a red button with the answer.
+  // A click hides the dialog, and then calls onCancel or onAnswer.
   void Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
            std::function<void()> onCancel = {});
   // Asks whether to discard the user's input.
   void AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel = {});
-  // Like Ask, but for actions that lose no data: the answer is blue.
+  // Asks the user before an action that loses no data. The button with the answer is blue.
   void AskToConfirm(const std::string& question, const std::string& answer, std::function<void()> onAnswer);
   void HideDialog();
 
@@ -40,7 +42,7 @@ class DialogScreenController : public Component {
 
  private:
   void SubscribeToButtons(SceneObject& layout);
-  void SetAnswerColour(Colour colour) const;
+  void SetAnswerButtonColour(Colour colour) const;
 
   std::vector<DialogButtonDto> _buttons;
   const LogPtr _log = LogManager::GetLogger<DialogScreenController>();

@@ -1,4 +1,5 @@
-// A dialog with a list of choices, which marks the current choice. An event reports which choice the user taps.
+// A dialog with a list of choices, in which the current choice is marked. An event reports the choice that the user
+// taps.
 #pragma once
 
 #include <functional>
@@ -28,21 +29,22 @@ class DialogWindowController : public Component {
   bool CloseDialogAfterSelection = true;
   bool UseSeparator = true;
   Ref<SceneObject> Content;
-  RowTemplate Row;
-  SeparatorTemplate Separator;
+  RowTemplate CreateRow;
+  SeparatorTemplate CreateSeparator;
   Ref<DialogContentSizeValidator> ContentSizeValidator;  // optional
   OnValueChangeDialogEvent OnValueChangeEvent;
 
   void OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType);
   void CloseDialog();
-  // Returns what is necessary to open the same dialog again, on the screen for the other orientation.
-  DialogDataDto GetActualData() const { return _data; }
+  // Returns the state of the dialog. After a rotation, the screen for the new orientation uses this state to open the
+  // same dialog again.
+  DialogDataDto GetActualData() const { return _dialogData; }
 
  private:
   void FieldValueChanged(int value);
-  static Routine BringToFront(Ref<SceneObject> dialog, Ref<SceneObject> active);
+  static Routine BringToFrontAndScroll(Ref<SceneObject> dialog, Ref<SceneObject> currentChoiceRow);
 
-  DialogDataDto _data;
+  DialogDataDto _dialogData;
 };
 
 // Keeps a dialog's grid cells as wide as its canvas.

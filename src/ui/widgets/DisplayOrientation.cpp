@@ -8,7 +8,7 @@ namespace {
 
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
 
-const char* NameOf(ScreenOrientation orientation) {
+const char* OrientationName(ScreenOrientation orientation) {
   switch (orientation) {
     case ScreenOrientation::Portrait: return "Portrait";
     case ScreenOrientation::UpsideDown: return "PortraitUpsideDown";
@@ -25,18 +25,18 @@ bool DisplayOrientation::IsPortrait() const {
 }
 
 void DisplayOrientation::OnCreated() {
-  SetOrientation(CurrentPhone().Screen->Orientation());
+  StoreAndReportOrientation(CurrentPhone().Screen->Orientation());
   StartTimer("CheckOrientation", 0, CHECK_INTERVAL_SECONDS, [this] { CheckOrientation(); });
 }
 
 void DisplayOrientation::CheckOrientation() {
   const ScreenOrientation orientation = CurrentPhone().Screen->Orientation();
-  if (orientation != _currentOrientation) SetOrientation(orientation);
+  if (orientation != _currentOrientation) StoreAndReportOrientation(orientation);
 }
 
-void DisplayOrientation::SetOrientation(ScreenOrientation orientation) {
+void DisplayOrientation::StoreAndReportOrientation(ScreenOrientation orientation) {
   _currentOrientation = orientation;
-  WriteLog(LogKind::Info, std::string("Orientation changed to ") + NameOf(orientation));
+  WriteLog(LogKind::Info, std::string("Orientation changed to ") + OrientationName(orientation));
   OrientationChanged.Invoke(orientation);
 }
 

@@ -1,4 +1,4 @@
-// Tells whether the screen is in portrait or landscape, and raises an event when its orientation changes.
+// Checks the orientation of the phone's screen, and raises an event when the orientation changes.
 #pragma once
 
 #include "Scene.h"
@@ -12,14 +12,14 @@ class DisplayOrientation : public Component {
 
   static DisplayOrientation& Instance() { return SingletonOf<DisplayOrientation>(); }
 
-  // Always false before OnCreated has run.
+  // Returns false before OnCreated, even in portrait.
   bool IsPortrait() const;
 
   void OnCreated() override;
-  void CheckOrientation();  // also called automatically every 0.1 s
+  void CheckOrientation();  // raises the event if the orientation has changed; runs every 0.1 s
 
  private:
-  void SetOrientation(ScreenOrientation orientation);
+  void StoreAndReportOrientation(ScreenOrientation orientation);
 
   std::optional<ScreenOrientation> _currentOrientation;
 };

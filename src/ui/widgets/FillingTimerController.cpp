@@ -12,15 +12,15 @@ void FillingTimerController::ResetTimer() {
 }
 
 void FillingTimerController::OnEveryFrame() {
-  const auto elapsed = static_cast<float>(CurrentClock().FrameDelta());
-  _timer += elapsed;
+  const auto frameSeconds = static_cast<float>(CurrentClock().FrameDelta());
+  _timer += frameSeconds;
   if (_timer > DelayTime)
-    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsed / AnimationTime);
+    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + frameSeconds / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
-  ResetTimer();  // before the event, as a listener may close the screen
-  constexpr double CLOSING_SECONDS = 0.1;
-  const Rectangle button = RectOf(Object()).ScreenRectangle();
-  IgnoreLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);
+  ResetTimer();                                       // done before the event, because a listener may close the screen
+  constexpr double MAX_SCREEN_CLOSING_SECONDS = 0.1;  // time that a listener needs to close the screen
+  const Rectangle buttonArea = RectOf(Object()).ScreenRectangle();
+  IgnoreLateTap(buttonArea.Centre(), glm::length(buttonArea.Size()) / 2, MAX_SCREEN_CLOSING_SECONDS);
   OnTimerEnd.Invoke();
 }
 
@@ -28,7 +28,7 @@ FillingTimerController& AddCountdown(SceneObject& button, Colour colour) {
   auto& circle = AddImage(button, "Countdown", colour);
   circle.SetSprite(DiscSprite());
   circle.IsHittable = false;
-  RectOf(circle.Object()).Stretch();
+  RectOf(circle.Object()).FillParent();
   circle.Object().SetAsFirstSibling();
   auto& timer = circle.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;

@@ -1,4 +1,4 @@
-// A countdown that runs while the user does nothing. It is shown as a circle that fills up.
+// A countdown that the user sees as a circle that fills up. At the end, it raises an event and starts again.
 #pragma once
 
 #include "Graphics2d.h"
@@ -8,7 +8,7 @@ namespace plom {
 class FillingTimerController : public Component {
  public:
   float AnimationTime = 5;  // the circle fills in this time, in seconds
-  float DelayTime = 3;      // before the circle starts to fill, in seconds
+  float DelayTime = 3;      // the circle stays empty for this time first, in seconds
   Event<> OnTimerEnd;
   Ref<ImageGraphic> CircleImage;  // filled as a growing sector
 
@@ -20,7 +20,7 @@ class FillingTimerController : public Component {
   float _timer = 0;
 };
 
-// Adds a countdown to a button, as a circle behind its icon. When it ends, do the same as after a click on the button.
+// Adds a countdown to a button, as a circle behind the button's icon. The caller must handle OnTimerEnd like a click.
 FillingTimerController& AddCountdown(SceneObject& button, Colour colour = WHITE.WithAlpha(0.35f));
 
 }  // namespace plom

@@ -23,8 +23,8 @@ void FocusInputField::OnDeselect() {
 }
 
 void FocusInputField::ShowLine(const char* colour, bool wraps) const {
-  if (const SceneObject* line = FindDeepChild(Object(), "Line"))
-    line->Get<ImageGraphic>()->SetTint(*ParseColour(colour));
+  if (const SceneObject* underline = FindDeepChild(Object(), "Line"))
+    underline->Get<ImageGraphic>()->SetTint(*ParseColour(colour));
   if (!TextArea) return;
   TextFormat format = TextArea->Format();
   format.Wrap = wraps;

@@ -1,5 +1,5 @@
-// The text field of forms. It is underlined while it is edited, and reports its rectangle so that the form can be moved
-// above the keyboard.
+// A text field for forms. The line below the text is blue while the user edits the text. An event reports the field's
+// rectangle, so that the form can move above the keyboard.
 #pragma once
 
 #include "Button.h"
@@ -20,13 +20,13 @@ class FocusInputField : public InputField {
  private:
   void OnSelect();
   void OnDeselect();
-  void ShowLine(const char* colour, bool wraps) const;  // colours the child "Line", and sets whether the text wraps
+  void ShowLine(const char* colour, bool wraps) const;  // colours the underline, and sets whether the text wraps
 };
 
-// A field with a caption. It raises an event at the end of an edit if the text has changed.
+// A text field with a caption. When the user finishes an edit that has changed the text, an event reports the new text.
 class EditInputFieldCotroller : public Component {
  public:
-  Ref<TextGraphic> Key;
+  Ref<TextGraphic> Key;  // the caption
   Ref<FocusInputField> InputField;
   Event<const std::string& /*key*/, const std::string& /*value*/> EndEditInputFieldEvent;
 
@@ -39,7 +39,8 @@ class EditInputFieldCotroller : public Component {
   std::string _value;
 };
 
-// A button that clears a text field. It is visible only while the field contains text.
+// A button that clears a text field. When the text becomes blank, the button disappears until the field has a text
+// again.
 class InputfieldClearButton : public Component {
  public:
   Ref<Button> ClearButton;

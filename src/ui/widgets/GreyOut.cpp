@@ -5,39 +5,42 @@ namespace {
 constexpr float ALPHA_TOLERANCE = 10.0f / (1 << 24);
 }  // namespace
 
-bool GraphicsDimmer::Config::IsDimmed() const {
-  return AlphaOnly ? std::abs(Element->Tint().A - Dimmed.A) < ALPHA_TOLERANCE : Element->Tint() == Dimmed;
+bool GraphicsDimmer::DimmableElement::IsDimmed() const {
+  return ChangesOnlyAlpha ? std::abs(Element->Tint().A - DimmedColour.A) < ALPHA_TOLERANCE
+                          : Element->Tint() == DimmedColour;
 }
 
-void GraphicsDimmer::Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly) {
+void GraphicsDimmer::Add(Ref<Graphic> element, Colour dimmedColour, bool changesOnlyAlpha) {
   if (!element) return;
-  _configs.push_back({std::move(element), dimmed, alphaOnly, {}});
-  Refresh();
+  _elements.push_back({std::move(element), dimmedColour, changesOnlyAlpha, {}});
+  StoreColours();
 }
 
 void GraphicsDimmer::Remove(const Ref<Graphic>& element) {
   if (!element) return;
-  std::erase_if(_configs, [&](const Config& config) { return config.Element == element; });
-  Refresh();
+  std::erase_if(_elements, [&](const DimmableElement& dimmable) { return dimmable.Element == element; });
+  StoreColours();
 }
 
-void GraphicsDimmer::Refresh() {
-  for (Config& config : _configs) config.Initial = config.Element->Tint();
+void GraphicsDimmer::StoreColours() {
+  for (DimmableElement& dimmable : _elements) dimmable.OriginalColour = dimmable.Element->Tint();
 }
 
-void GraphicsDimmer::Dim() {
-  for (const Config& config : _configs)
-    config.AlphaOnly ? config.Element->SetAlpha(config.Dimmed.A) : config.Element->SetTint(config.Dimmed);
+void GraphicsDimmer::DimElements() {
+  for (const DimmableElement& dimmable : _elements)
+    dimmable.ChangesOnlyAlpha ? dimmable.Element->SetAlpha(dimmable.DimmedColour.A)
+                              : dimmable.Element->SetTint(dimmable.DimmedColour);
 }
 
-void GraphicsDimmer::Restore() {
-  for (const Config& config : _configs)
-    config.AlphaOnly ? config.Element->SetAlpha(config.Initial.A) : config.Element->SetTint(config.Initial);
+void GraphicsDimmer::RestoreColours() {
+  for (const DimmableElement& dimmable : _elements)
+    dimmable.ChangesOnlyAlpha ? dimmable.Element->SetAlpha(dimmable.OriginalColour.A)
+                              : dimmable.Element->SetTint(dimmable.OriginalColour);
 }
 
 bool GraphicsDimmer::IsNotDimmed() const {
-  return !_configs.empty() &&
-         std::none_of(_configs.begin(), _configs.end(), [](const Config& config) { return config.IsDimmed(); });
+  return !_elements.empty() && std::none_of(_elements.begin(), _elements.end(),
+                                            [](const DimmableElement& dimmable) { return dimmable.IsDimmed(); });
 }
 
 }  // namespace plom

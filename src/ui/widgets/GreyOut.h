@@ -10,26 +10,26 @@ namespace plom {
 // Dims a list of images or texts, each to its own colour. The base of the three classes below.
 class GraphicsDimmer : public Component {
  public:
-  void OnCreated() override { Refresh(); }
+  void OnCreated() override { StoreColours(); }
 
  protected:
-  struct Config {
+  struct DimmableElement {
     Ref<Graphic> Element;
-    Colour Dimmed;
-    bool AlphaOnly;
-    Colour Initial;
+    Colour DimmedColour;
+    bool ChangesOnlyAlpha;
+    Colour OriginalColour;
     bool IsDimmed() const;
   };
-  // Add and Remove store the current colours of all elements. Restore() returns to these colours.
-  void Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly);
+  // Add() and Remove() change the list. Then they store the current colours of all elements, for RestoreColours().
+  void Add(Ref<Graphic> element, Colour dimmedColour, bool changesOnlyAlpha);
   void Remove(const Ref<Graphic>& element);
-  void Dim();
-  void Restore();
-  bool IsNotDimmed() const;  // false for an empty list
+  void DimElements();
+  void RestoreColours();
+  bool IsNotDimmed() const;  // true if no element is dimmed, but false for an empty list
 
  private:
-  void Refresh();
-  std::vector<Config> _configs;
+  void StoreColours();
+  std::vector<DimmableElement> _elements;
 };
 
 class ImagesGreyOut : public GraphicsDimmer {
@@ -37,8 +37,8 @@ class ImagesGreyOut : public GraphicsDimmer {
   static constexpr float GREY_OUT_ALPHA = 0.5f;
   void AddConfig(Ref<ImageGraphic> image, float alpha = GREY_OUT_ALPHA) { Add(image, WHITE.WithAlpha(alpha), true); }
   void RemoveConfig(const Ref<ImageGraphic>& image) { Remove(image); }
-  void SetGreyOutAlpha() { Dim(); }
-  void SetNormalAlpha() { Restore(); }
+  void SetGreyOutAlpha() { DimElements(); }
+  void SetNormalAlpha() { RestoreColours(); }
   bool IsNotGreyOut() const { return IsNotDimmed(); }
 };
 
@@ -46,8 +46,8 @@ class TextColorOut : public GraphicsDimmer {
  public:
   void AddConfig(Ref<TextGraphic> text, float alpha) { Add(text, WHITE.WithAlpha(alpha), true); }
   void RemoveConfig(const Ref<TextGraphic>& text) { Remove(text); }
-  void SetGreyOutAlpha() { Dim(); }
-  void SetNormalAlpha() { Restore(); }
+  void SetGreyOutAlpha() { DimElements(); }
+  void SetNormalAlpha() { RestoreColours(); }
   bool IsNotGreyOut() const { return IsNotDimmed(); }
 };
 
@@ -55,8 +55,8 @@ class ImagesColorOut : public GraphicsDimmer {
  public:
   void AddConfig(Ref<ImageGraphic> image, Colour colour) { Add(image, colour, false); }
   void RemoveConfig(const Ref<ImageGraphic>& image) { Remove(image); }
-  void SubstitutedColor() { Dim(); }
-  void SetInitialColor() { Restore(); }
+  void SubstitutedColor() { DimElements(); }
+  void SetInitialColor() { RestoreColours(); }
   bool IsNotGreyOut() const { return IsNotDimmed(); }
 };
 

@@ -29,12 +29,13 @@ void DisclaimerController::OnEveryFrame() {
 }
 
 void BuildDisclaimer(SceneObject& root) {
-  SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
+  SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, DIMMING_COLOUR);
   root.Add<Button>();
-  constexpr float HEIGHT = 0.35f;  // ratio of the screen: the card is below the first messages, even on a small phone
+  // The card is low enough that notifications fit above it, even on a small phone.
+  constexpr float CARD_ANCHOR_Y = 0.35f;
   RectTransform& card = RectOf(AddCard(screen, "Card"));
-  card.SetAnchors({0, HEIGHT}, {1, HEIGHT}).SetPivot({0.5f, HEIGHT});
-  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, as some texts are long
+  card.SetAnchors({0, CARD_ANCHOR_Y}, {1, CARD_ANCHOR_Y}).SetPivot({0.5f, CARD_ANCHOR_Y});
+  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, because some texts are long
   root.Add<DisclaimerController>().Text = &AddText(card.Object(), "Text", "", FormatOf(TextRole::Body));
 }
 

@@ -6,11 +6,11 @@
 
 namespace plom {
 
-// Shows a hint once, shortly after its screen has appeared.
+// Shows a hint for a few seconds, shortly after the screen has appeared for the first time.
 class HintsController : public Component {
  public:
-  float DelayTime = 0.3f;  // seconds until the hint appears. LifeTime: seconds until it disappears
-  float LifeTime = 5;
+  float DelayTime = 0.3f;  // seconds until the hint appears
+  float LifeTime = 5;      // seconds until the hint disappears again
   Ref<SceneObject> Hint;
 
   void OnFirstFrame() override;
@@ -20,7 +20,8 @@ class HintsController : public Component {
   static Routine Show(Ref<HintsController> controller);
 };
 
-// The company's disclaimer, in front of everything else. It disappears after a while or when the user taps it.
+// The company's disclaimer, in front of all screens except debug screens and notifications. The disclaimer disappears
+// after LIFE_TIME, or when the user taps the screen.
 class DisclaimerController : public Component {
  public:
   static constexpr float LIFE_TIME = 5.0f;  // seconds

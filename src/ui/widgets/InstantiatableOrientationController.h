@@ -1,5 +1,6 @@
-// Creates the portrait and the landscape variant of a screen from templates, and shows the one for the current
-// orientation. Add it before the other components of its object, because they subscribe to it in OnCreated.
+// Creates the portrait and the landscape variant of a screen from templates, and shows the variant for the current
+// orientation. Add this component before the object's other components, because they subscribe to its event in
+// OnCreated.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// Icons for the types of records.
+// Icons for the types of records, such as areas and points.
 #pragma once
 
 #include "Icons.h"

@@ -3,16 +3,17 @@
 namespace plom {
 
 void OptionWithDialog::OnCreated() {
-  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once, not at each opening
+  // Subscribes here, because EnableDialog() would add another listener each time the dialog opens.
+  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// If the dialog was open when the screen was hidden, closes it now. It had to stay open until now, because after a
-// rotation, the screen for the other orientation reads the dialog's data.
+// When a hidden screen appears again, closes the dialog if it is still open. The dialog is not closed earlier, because
+// after a rotation, the screen for the new orientation reads the dialog's state.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
-  const DialogDataDto data = Dialog->GetActualData();
-  if (data.IsDialogEnabled && data.DialogType == _dialogType) Dialog->CloseDialog();
+  const DialogDataDto dialogData = Dialog->GetActualData();
+  if (dialogData.IsDialogEnabled && dialogData.DialogType == _dialogType) Dialog->CloseDialog();
 }
 
 void OptionWithDialog::Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType) {
@@ -36,7 +37,7 @@ void OptionWithDialog::OnValueChange(DialogType type, int value) {
 
 void OptionWithDialog::UpdateActiveStateName(int value) {
   _activeObjectNumber = value;
-  StateName->SetText(GetActiveFieldName());
+  ChoiceText->SetText(GetActiveFieldName());
 }
 
 std::string OptionWithDialog::GetActiveFieldName() const {

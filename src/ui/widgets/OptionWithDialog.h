@@ -8,14 +8,14 @@ namespace plom {
 class OptionWithDialog : public Component {
  public:
   Ref<DialogWindowController> Dialog;
-  Ref<TextGraphic> StateName;
+  Ref<TextGraphic> ChoiceText;
   OnValueChangeDropdownEvent OnValueChangeEvent;
   Event<DialogType, DialogWindowController&> DialogEnabledEvent;
 
-  void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);
-  void EnableDialog();  // called when the user taps the row
+  void Init(Choices fieldsName, int activeObjectNumber, DialogType dialogType);  // fieldsName: the dialog's choices
+  void EnableDialog();  // opens the dialog; called when the user taps the row
   void UpdateActiveStateName(int value);
-  std::string GetActiveFieldName() const;  // empty when no choice has the active value
+  std::string GetActiveFieldName() const;  // empty if no choice has the active value
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -24,8 +24,8 @@ class OptionWithDialog : public Component {
   void OnValueChange(DialogType type, int value);
 
   DialogType _dialogType = DialogType::None;
-  Choices _fieldsNames;
-  int _activeObjectNumber = 0;
+  Choices _fieldsNames;         // the choices in the dialog
+  int _activeObjectNumber = 0;  // value of the active choice
 };
 
 }  // namespace plom

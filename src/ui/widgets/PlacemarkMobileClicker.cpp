@@ -5,17 +5,18 @@
 
 namespace plom {
 
-// Reports the tap, then selects the placemark or model. Highlighted copies have no PlacemarkController to select.
+// Raises OnPlacemarkClickRequested, and then selects the placemark or model. PlacemarkController is null if the user
+// taps the coloured copy of a highlighted placemark.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);
 }
 
-void ListenForTaps(SceneObject& root) {
-  auto& taps = root.GetOrAdd<TapGesture>();
-  taps.Tapped.AddListener(&taps, [&taps](const PointerEvent&, int) {
-    const SceneObject* target = taps.Target().Get();
-    const auto* clicker = target ? target->GetInParents<PlacemarkMobileClicker>() : nullptr;
+void SelectPlacemarksOnTap(SceneObject& root) {
+  auto& tapGesture = root.GetOrAdd<TapGesture>();
+  tapGesture.Tapped.AddListener(&tapGesture, [&tapGesture](const PointerEvent&, int) {
+    const SceneObject* tappedObject = tapGesture.PressedObject().Get();
+    const auto* clicker = tappedObject ? tappedObject->GetInParents<PlacemarkMobileClicker>() : nullptr;
     if (clicker) clicker->OnInputClicked();
   });
 }

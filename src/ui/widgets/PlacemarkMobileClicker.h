@@ -1,4 +1,5 @@
-// Selects a placemark or model when the user taps it. Each part of such an object has this component.
+// Selects a placemark or model when the user taps its object. Placemarks, their projections on the ground, and the
+// elements of models have this component.
 #pragma once
 
 #include "Component.h"
@@ -12,7 +13,8 @@ class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProv
   void OnInputClicked() const;
 };
 
-// From now on, a tap on an object below the root selects the placemark or model that the object belongs to.
-void ListenForTaps(SceneObject& root);
+// Adds a tap gesture to the root. A tap on one of the root's descendants selects the placemark or model to which the
+// descendant belongs.
+void SelectPlacemarksOnTap(SceneObject& root);
 
 }  // namespace plom

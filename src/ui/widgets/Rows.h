@@ -10,29 +10,29 @@ namespace plom {
 // Shows the state of a toggle as a switch.
 class ToggleSwitcher : public Component {
  public:
-  Ref<SceneObject> OnToggle, OffToggle;
-  void SwitchToggle();
+  Ref<SceneObject> SwitchedOnImage, SwitchedOffImage;
+  void SwitchToggle();  // shows the current state of the toggle
   void OnEveryFrame() override;
 
  private:
-  std::optional<bool> _shownState;
+  std::optional<bool> _shownToggleState;
 };
 
 Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
-// Shows the current choice below the caption. A tap opens the dialog.
+// Adds a row that shows the current choice below the caption. A tap on the row opens the dialog with all choices.
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog);
-// Marks the current choice of a list, also by a check mark at the left that is visible in bright sun. The text must
+// Marks a row as the current choice of a list, with a colour and with a check mark at the left. The row's text must
 // leave CHECKMARK_SPACE free on both sides.
 inline constexpr float CHECKMARK_SPACE = 32;
 void MarkAsSelected(SceneObject& row);
-// Enables or disables a row or another object. While disabled, it is faded and ignores taps.
+// Enables or disables a row or another object. A disabled object is faded, and ignores taps.
 void SetRowActive(SceneObject& row, bool isActive);
 
-// Adds the dialog for the choice rows of a screen. A row opens it, and a tap outside closes it.
+// Adds a hidden dialog, which all choice rows of a screen can share. A tap outside the dialog closes the dialog.
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot);
 
-// Makes its object as high as the content needs, but not higher than the parent. Longer content must scroll.
+// Makes its object as high as the content needs, but not higher than the parent. Higher content must be able to scroll.
 class ContentHeightFitter : public Component {
  public:
   Ref<RectTransform> Content;
@@ -42,7 +42,7 @@ class ContentHeightFitter : public Component {
 // Adds a card with a list that can scroll if the screen is too low. Returns the object that contains the rows.
 SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 
-// Keeps the edited field visible: scrolls the list above the soft keyboard. Add it to the object of a scroll view.
+// Scrolls a list so that the soft keyboard does not cover the edited field. Add this component to a scroll view.
 class FocusedFieldScroller : public Component {
  public:
   void OnEveryFrame() override;
@@ -51,19 +51,20 @@ class FocusedFieldScroller : public Component {
   void ShowFooterIfItFits(bool isTyping) const;
 };
 
-// A sheet that leaves a part of the scene visible: above the sheet in portrait, beside it in landscape. A tap on the
-// scene or a flick down on the sheet's upper edge raises CloseRequested. After a flick up, the sheet is as high as the
-// screen. Sheets with a small NeededHeight ignore flicks.
+// A sheet that leaves a part of the scene visible: above the sheet in portrait, beside the sheet in landscape. The
+// close button, a tap on the scene, and a flick down on the sheet's upper edge raise CloseRequested. After a flick up,
+// the sheet is as high as the screen. Sheets that are lower than the maximum height ignore flicks.
 class SheetPanel : public Component {
  public:
   Event<> CloseRequested;
-  float NeededHeight = 0;  // in canvas units, only for portrait; 0 for the maximum
+  // The height that the content needs in portrait, in canvas units. 0 gives the sheet its maximum height.
+  float NeededHeight = 0;
   void OnCreated() override;
   void OnEveryFrame() override;
 
  private:
-  float PortraitHeight() const;  // as a ratio of the screen
-  void Flicked(SwipeDirection direction);
+  float PortraitHeightRatio() const;  // the sheet's height in portrait, divided by the screen's height
+  void HandleFlick(SwipeDirection direction);
   bool _isFullHeight = false;
 };
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title);

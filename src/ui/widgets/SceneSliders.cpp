@@ -20,8 +20,8 @@ void SliderController::ResetValue() {
 void SliderController::ChangeSliderState(bool state) { Slider->Object().SetActive(state); }
 
 void SliderController::PointerUpdated(const PointerEvent& event) {
-  const Vector2 change = (event.Position - event.Previous) * Sensitivity;
-  _value = std::clamp(_value + (IsTopToBottom ? change.x : change.y), 0.0f, 1.0f);
+  const Vector2 valueChange = (event.Position - event.PreviousPosition) * Sensitivity;
+  _value = std::clamp(_value + (IsDraggedHorizontally ? valueChange.x : valueChange.y), 0.0f, 1.0f);
   Slider->SetValue(_value);
 }
 
@@ -39,15 +39,15 @@ void SliderFadeController::OnFirstFrame() {
 void SliderFadeController::CountdownSliderIdle() {
   if (!IsEnabled()) return;
   StartTimer("GreyOutSliderAfterDelay", IDLE_DELAY, [this] {
-    for (const auto& regulator : TransparencyRegulators) regulator->SetGreyOutAlpha();
+    for (const auto& dimmer : SliderDimmers) dimmer->SetGreyOutAlpha();
   });
 }
 
 void SliderFadeController::PointerPressed(const PointerEvent&) {
-  const bool isNormal = std::all_of(TransparencyRegulators.begin(), TransparencyRegulators.end(),
-                                    [](const auto& regulator) { return regulator->IsNotGreyOut(); });
-  if (isNormal) return;
-  for (const auto& regulator : TransparencyRegulators) regulator->SetNormalAlpha();
+  const bool isNoSliderDimmed = std::all_of(SliderDimmers.begin(), SliderDimmers.end(),
+                                            [](const auto& dimmer) { return dimmer->IsNotGreyOut(); });
+  if (isNoSliderDimmed) return;
+  for (const auto& dimmer : SliderDimmers) dimmer->SetNormalAlpha();
 }
 
 }  // namespace plom

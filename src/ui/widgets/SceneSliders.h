@@ -1,4 +1,4 @@
-// The sliders over the scene. The user can drag anywhere on their area.
+// The sliders over the scene. The user can drag anywhere on a slider's area, not only the handle.
 #pragma once
 
 #include "GreyOut.h"
@@ -12,9 +12,9 @@ class ISceneSlider {
  public:
   virtual ~ISceneSlider() = default;
   FloatEvent ValueChanged;
-  virtual void InitData(float initialData) = 0;
-  virtual void ChangeSliderState(bool state) = 0;
-  virtual void ResetValue() = 0;
+  virtual void InitData(float initialData) = 0;    // sets the initial value
+  virtual void ChangeSliderState(bool state) = 0;  // shows or hides the slider
+  virtual void ResetValue() = 0;                   // sets the slider to the initial value again
 };
 
 class SliderController : public Component, public ISceneSlider {
@@ -22,7 +22,7 @@ class SliderController : public Component, public ISceneSlider {
   Ref<plom::Slider> Slider;
   float Sensitivity = 0.002f;  // change of the value per pixel
   Ref<PointerGesture> DragArea;
-  bool IsTopToBottom = false;  // true: horizontal drags change the value, false: vertical ones
+  bool IsDraggedHorizontally = false;  // false if vertical drags change the value
 
   void InitData(float initialData) override;
   void ChangeSliderState(bool state) override;
@@ -32,11 +32,11 @@ class SliderController : public Component, public ISceneSlider {
 
  private:
   void PointerUpdated(const PointerEvent& event);
-  float _initialData = 0;
+  float _initialData = 0;  // the initial value, which ResetValue() restores
   float _value = 0;
 };
 
-// Sets the initial values of both sliders: the scene is opaque and not cut.
+// Sets the initial values of both sliders: the complete scene is visible, without transparency.
 class SceneSliderController : public Component {
  public:
   static constexpr float TRANSPARENCY_DEFAULT_VALUE = 1.0f;
@@ -45,14 +45,15 @@ class SceneSliderController : public Component {
   void OnFirstFrame() override;
 };
 
-// Dims the sliders when the user has not touched them for a while.
+// Dims the sliders when IDLE_DELAY has passed since the last release, even if the user is pressing them again. A press
+// on dimmed sliders restores their colours.
 class SliderFadeController : public Component {
  public:
   static constexpr double IDLE_DELAY = 0.5;  // seconds
   Ref<PointerGesture> DragArea;
-  std::vector<Ref<ImagesGreyOut>> TransparencyRegulators;
+  std::vector<Ref<ImagesGreyOut>> SliderDimmers;
 
-  void CountdownSliderIdle();
+  void CountdownSliderIdle();  // dims the sliders after IDLE_DELAY
   void OnFirstFrame() override;
 
  private:

@@ -6,7 +6,8 @@
 namespace plom {
 
 struct ScreenKeyboard {
-  // Returns the height of the soft keyboard, always with its input line, or 0 if it is closed.
+  // Returns the height of the soft keyboard, or 0 if it is closed. The height always includes the keyboard's text line:
+  // includeInput has no effect.
   static int GetKeyboardHeight(bool includeInput);
   static int GetRelativeKeyboardHeight(const RectTransform& canvas, bool includeInput);  // canvas units
 };
@@ -14,23 +15,23 @@ struct ScreenKeyboard {
 struct AndroidScreen {
   static int GetStatusBarHeight();
   static int GetNavigationBarHeight();
-  static int ConvertDpiToPixels(float dpi);  // rounds halves to the even number
-  static bool IsDisplaySupportNotch();
+  static int ConvertDpiToPixels(float dpi);  // from units of 1/160 inch; rounds halves to the even number
+  static bool IsDisplaySupportNotch();       // true if the status bar is higher than on phones without a notch
 };
 
 class Canvas;
 
-// Converts the height of a panel's content to a ratio of the canvas, so that the panel gets the same height.
+// Calculates how high a panel must be for its content, as a ratio of the screen's height.
 class RectTransformFitter {
  public:
-  RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 referenceSize, Ref<RectTransform> screenRect);
-  float ScreenResolutionProportion() const;  // height divided by width
-  float CanvasScalerResolutionProportion() const;
+  RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 canvasReferenceSize, Ref<RectTransform> screenRect);
+  float ScreenResolutionProportion() const;        // the screen's height divided by its width
+  float CanvasScalerResolutionProportion() const;  // the same ratio for canvasReferenceSize
   float AnchorFitter(float contentHeight, float minHeightInAnchorPoints, float maxHeightInAnchorPoints) const;
 
  private:
   Ref<Canvas> _canvas;
-  Vector2 _referenceSize;
+  Vector2 _canvasReferenceSize;
   Ref<RectTransform> _screenRect;
 };
 

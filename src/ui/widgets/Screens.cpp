@@ -12,7 +12,7 @@ namespace {
 
 constexpr float MIN_SCREEN_WIDTH = 320;  // in canvas units; on a narrower screen, the units are smaller
 constexpr float CARD_WIDTH = 304;
-constexpr float FOOTER_HEIGHT = TOUCH_SIZE + 2 * SCREEN_SPACING;
+constexpr float FOOTER_HEIGHT = TOUCH_TARGET_SIZE + 2 * SCREEN_SPACING;
 
 Colour TextColourOn(Background background) { return background == Background::Sheet ? TEXT_COLOUR : WHITE; }
 
@@ -30,18 +30,19 @@ TextFormat FormatOf(TextRole role, Background background, TextAlignment alignmen
 }
 
 void UseScreenUnits(Canvas& canvas) {
-  const Vector2 size = ScreenSize();
-  const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / MIN_SCREEN_WIDTH);
-  canvas.SetScaler(size / unit, 0.5f);  // the units stay the same when the phone is rotated
+  const Vector2 screenSize = ScreenSize();
+  const float pixelsPerUnit =
+      std::min(CurrentPhone().Screen->Density(), std::min(screenSize.x, screenSize.y) / MIN_SCREEN_WIDTH);
+  canvas.SetReferenceSize(screenSize / pixelsPerUnit, 0.5f);  // with 0.5, rotations do not change the units
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {
   auto& canvas = root.Add<Canvas>();
   canvas.Order = static_cast<int>(layer);
   UseScreenUnits(canvas);
-  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
+  if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).FillParent();
   SceneObject& screen = AddRectangle(root, "Screen");
-  RectOf(screen).Stretch();
+  RectOf(screen).FillParent();
   auto& safeArea = root.Add<CanvasSafeArea>();
   safeArea.SafeAreaRect = &RectOf(screen);
   if (background.A > 0) safeArea.MaximumWidth = MAX_SHEET_WIDTH;
@@ -54,15 +55,15 @@ TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background backgroun
   RectOf(title.Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
-      .SetOffsetMin({SCREEN_MARGIN, -TOUCH_SIZE})
-      .SetOffsetMax({-TOUCH_SIZE, 0});
+      .SetOffsetMin({SCREEN_MARGIN, -TOUCH_TARGET_SIZE})
+      .SetOffsetMax({-TOUCH_TARGET_SIZE, 0});
   return title;
 }
 
 Button& AddCloseButton(SceneObject& parent, Background background) {
   auto& button = AddIconButton(parent, "Close", ICON_CLOSE, background);
   button.Object().Add<LayoutElement>().IsIgnored = true;
-  RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  RectOf(button.Object()).PlaceAtAnchor({1, 1}, Vector2(TOUCH_TARGET_SIZE));
   return button;
 }
 
@@ -81,21 +82,21 @@ ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background 
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background) {
   SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
-  auto& list = card.Add<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
-  list.Spacing = SCREEN_SPACING;
+  auto& listLayout = card.Add<ListLayout>();
+  listLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
+  listLayout.Spacing = SCREEN_SPACING;
   card.Add<ContentFitter>();
   return card;
 }
 
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter) {
-  auto& view = AddScrollView(sheet, std::move(name));
-  RectOf(view.Object()).Stretch(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_SIZE);
-  view.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  SceneObject& content = view.Content->Object();
-  auto& list = *content.Get<ListLayout>();
-  list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
-  list.Spacing = SCREEN_SPACING;
+  auto& scrollView = AddScrollView(sheet, std::move(name));
+  RectOf(scrollView.Object()).FillParent(0, hasFooter ? FOOTER_HEIGHT : 0, 0, TOUCH_TARGET_SIZE);
+  scrollView.Object().Get<ImageGraphic>()->SetTint(TRANSPARENT);
+  SceneObject& content = scrollView.Content->Object();
+  auto& listLayout = *content.Get<ListLayout>();
+  listLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};
+  listLayout.Spacing = SCREEN_SPACING;
   return content;
 }
 
@@ -104,20 +105,21 @@ void ScrollToTop(SceneObject& content) { content.Parent()->Get<ScrollView>()->Sc
 SceneObject& AddFooter(SceneObject& sheet) {
   SceneObject& footer = AddRectangle(sheet, "Footer");
   RectOf(footer).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, FOOTER_HEIGHT});
-  auto& row = footer.Add<ListLayout>();
-  row.IsVertical = false;
-  row.ExpandsWidth = true;
-  row.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
-  row.Spacing = SCREEN_SPACING;
+  auto& buttonLayout = footer.Add<ListLayout>();
+  buttonLayout.IsVertical = false;
+  buttonLayout.ExpandsWidth = true;
+  buttonLayout.InnerPadding = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
+  buttonLayout.Spacing = SCREEN_SPACING;
   return footer;
 }
 
-Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Background background) {
+Button& AddActionButton(SceneObject& parent, std::string name, std::string caption, ButtonRole role,
+                        Background background) {
   auto& button = AddButton(parent, std::move(name), std::move(caption));
   if (role != ButtonRole::Other) button.Object().Add<TapGuard>();
   if (role == ButtonRole::Main) return button;
-  const Colour otherColour = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
-  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : otherColour);
+  const Colour neutralColour = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
+  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : neutralColour);
   if (role == ButtonRole::Other)
     button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
         FormatOf(TextRole::Body, background, TextAlignment::Centre));
@@ -125,13 +127,13 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
 }
 
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background) {
-  const bool hasOwnGlass = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
-  auto& panel = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
-  if (hasOwnGlass) panel.SetSprite(DiscSprite());
-  RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+  const bool hasGlassDisc = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
+  auto& panel = AddImage(parent, std::move(name), hasGlassDisc ? GLASS_COLOUR : TRANSPARENT);
+  if (hasGlassDisc) panel.SetSprite(DiscSprite());
+  RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
   auto& image = AddIcon(panel.Object(), "Icon", icon, TextColourOn(background));
   auto& button = panel.Object().Add<Button>();
-  button.Target = &image;
+  button.TintedGraphic = &image;
   return button;
 }
 

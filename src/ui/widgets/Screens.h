@@ -1,6 +1,6 @@
-// The common parts and the style of all screens. Forms and texts are on a light, opaque sheet. Everything over the
-// scene is on "glass": a dark, transparent panel. A canvas unit is 1/160 inch on every phone, so sizes in it also fit
-// the user's fingers.
+// The common parts and the style of all screens. Forms and texts are on a light, opaque sheet. Everything else over the
+// scene is on "glass": a dark, transparent panel. A canvas unit is 1/160 inch, or less on very small screens, so that
+// buttons of a fixed size fit the user's fingers.
 #pragma once
 
 #include "Icons.h"
@@ -11,13 +11,13 @@
 
 namespace plom {
 
-// The layers of screens, from the back to the front. A screen is drawn in front of all screens of lower layers.
+// The layers of screens, from the back to the front. A screen covers all screens with a lower number.
 enum class ScreenLayer {
-  SceneHud = 0,        // displays over the scene
-  SceneSwipes = 5,     // recognises swipes anywhere on the scene, but behind its buttons
-  SceneControls = 10,  // buttons, sliders and bubbles over the scene
+  SceneHud = 0,        // displays and most sliders over the scene
+  SceneSwipes = 5,     // for swipes anywhere on the scene, except on the buttons over the scene
+  SceneControls = 10,  // buttons and bubbles over the scene
   Screen = 20,         // for example a map, a card or a form
-  Menu = 30,           // can be opened from all of the above
+  Menu = 30,           // can be opened over the scene or over a screen
   Dialog = 40,         // a question that the user must answer first
   Permissions = 50,
   Disclaimer = 60,
@@ -25,28 +25,29 @@ enum class ScreenLayer {
   Notifications = 200
 };
 
-// Sizes in canvas units. Everything that the user can tap is at least TOUCH_SIZE wide and high.
+// Sizes in canvas units. Make everything that the user can tap at least TOUCH_TARGET_SIZE wide and high.
 inline constexpr float SCREEN_MARGIN = 16, SCREEN_SPACING = 8, CORNER_RADIUS = 12, ICON_SIZE = 28;
 
 inline constexpr Colour SHEET_COLOUR = WHITE;
-inline constexpr Colour LINE_COLOUR{0.85f, 0.88f, 0.91f, 1};  // between rows
+inline constexpr Colour SEPARATOR_COLOUR{0.85f, 0.88f, 0.91f, 1};  // between rows
 inline constexpr Colour GLASS_COLOUR{0.08f, 0.1f, 0.13f, 0.86f};
 inline constexpr Colour GLASS_FIELD_COLOUR{1, 1, 1, 0.16f};
 inline constexpr Colour GLASS_HINT_COLOUR{0.76f, 0.81f, 0.86f, 1};
-inline constexpr Colour SHADE_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
+inline constexpr Colour DIMMING_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
 inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f, 0.58f, 0.1f, 1},
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
-inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // for texts and icons; areas use WARNING_COLOUR
+// The colour of warning texts and warning icons on glass. Filled areas have WARNING_COLOUR instead.
+inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};
 
 enum class Background { Sheet, Glass };
 enum class TextRole { Title, Heading, Body, Note };
 TextFormat FormatOf(TextRole role, Background background = Background::Sheet,
                     TextAlignment alignment = TextAlignment::Left);
 
-// Adds a canvas to the root of a screen's template, and a background for the whole display, unless it is transparent.
-// Returns a new child "Screen", which is the area without notches and system bars.
-SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = CLEAR);
-// For a canvas without AddScreen() that fills the screen: gives it the same canvas units as all screens.
+// Adds a canvas to the root of a screen's template. Fills the whole display with the background colour, unless this
+// colour is transparent. Returns a new child "Screen", which covers the display without notches and system bars.
+SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = TRANSPARENT);
+// Gives a full-screen canvas the canvas units that all screens have. AddScreen() already calls this function.
 void UseScreenUnits(Canvas& canvas);
 
 // Creates a screen from its template, and returns its controller, which must be on the template's root. The caller must
@@ -64,28 +65,29 @@ void CloseScreen(const Ref<Controller>& controller) {
   if (controller) Destroy(Ref<SceneObject>(&controller->Object()));
 }
 
-// Adds a title at the top of a sheet, and leaves space for the close button. Both are TOUCH_SIZE high.
+// Adds a title at the top of a sheet, and leaves space for the close button. The title and the button are
+// TOUCH_TARGET_SIZE high.
 TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background = Background::Sheet);
 // Adds a cross named "Close" in the upper right corner. The parent's layout does not move it.
 Button& AddCloseButton(SceneObject& parent, Background background = Background::Sheet);
-Button& AddCloseButtonOverScene(SceneObject& screen);  // at the same height as the scene's buttons
+Button& AddCloseButtonOverScene(SceneObject& screen);  // in line with the buttons at the upper edge of the scene
 
-// Adds a panel with round corners. A card is such a panel in the centre of the screen, and as high as its list of
-// children.
+// Adds a panel with round corners.
 ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background background);
+// Adds a panel with round corners in the centre of the screen. The panel arranges its children in a list, and is as
+// high as this list.
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
-// Adds a list below the title, which can scroll if it is too high. Returns its object "Content", which contains the
-// rows.
+// Adds a scrolling list below the title of a sheet. Returns the list's object "Content", which contains the rows.
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter = false);
 // Scrolls to the first row. Call it after each new search, because the first results might be hidden otherwise.
 void ScrollToTop(SceneObject& content);
-// Adds a row "Footer" at the lower edge, where the thumb reaches it. Its buttons share the width.
+// Adds a row "Footer" at the lower edge of a sheet, where the thumb reaches the buttons. The buttons share the width.
 SceneObject& AddFooter(SceneObject& sheet);
 
 enum class ButtonRole { Main, Other, Danger };
-Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
-                  Background background = Background::Sheet);
-// Adds a square button. With Background::Glass, it gets its own dark disc, unless a parent has an image already.
+Button& AddActionButton(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
+                        Background background = Background::Sheet);
+// Adds a square button with an icon. With Background::Glass, the button has a dark disc, unless its parent is a panel.
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);
 

@@ -1,5 +1,6 @@
-// Limits the width of a sheet on tablets, so that its rows are easy to read. The sheet is then in the middle between
-// its anchors, or at the left if its anchors do not reach the right edge of the screen.
+// Limits the width of a sheet to MAX_SHEET_WIDTH, so that its rows are easy to read on tablets. If the sheet is
+// anchored to the right edge of its parent, centres the sheet between its anchors. Otherwise, the sheet stays at its
+// left anchor.
 #pragma once
 
 #include <optional>
@@ -15,7 +16,7 @@ class SheetWidthLimiter : public Component {
   void OnEndOfFrame() override;
 
  private:
-  std::optional<std::pair<float, float>> _originalOffsets;  // left and right, to be restored when the limit ends
+  std::optional<std::pair<float, float>> _originalOffsets;  // left and right offset before the width was limited
 };
 
 }  // namespace plom

@@ -15,23 +15,23 @@ void InfoRowController::SetFontSize(int size) {
   }
 }
 
-void InfoRowController::UpdateSize() { RunCoroutine(AsTask(Resize(this)), *this); }
+void InfoRowController::UpdateSize() { RunCoroutine(AsTask(ResizeTexts(this)), *this); }
 
-Routine InfoRowController::Resize(Ref<InfoRowController> row) {
-  constexpr float MARGIN = 16;
+Routine InfoRowController::ResizeTexts(Ref<InfoRowController> row) {
+  constexpr float TEXT_MARGIN = 16;
   co_yield EndOfFrame{};
-  const float width = RectOf(row->Object()).Size().x * 0.5f - MARGIN;
-  RectTransform& key = RectOf(row->KeyText->Object());
-  RectTransform& value = RectOf(row->ValueText->Object());
-  const float height = key.Size().y;
-  key.SetSizeDelta({width, height});
-  value.SetSizeDelta({width, height});
-  value.SetAnchoredPosition({width, value.AnchoredPosition().y});
+  const float textWidth = RectOf(row->Object()).Size().x * 0.5f - TEXT_MARGIN;
+  RectTransform& keyRect = RectOf(row->KeyText->Object());
+  RectTransform& valueRect = RectOf(row->ValueText->Object());
+  const float textHeight = keyRect.Size().y;
+  keyRect.SetSizeDelta({textWidth, textHeight});
+  valueRect.SetSizeDelta({textWidth, textHeight});
+  valueRect.SetAnchoredPosition({textWidth, valueRect.AnchoredPosition().y});
 }
 
-bool Hyperlink::Opens(std::string_view text) {
-  const std::string lower = ToLowerInvariant(text);
-  return lower.starts_with("http://") || lower.starts_with("https://");
+bool Hyperlink::IsWebAddress(std::string_view text) {
+  const std::string lowerCaseText = ToLowerInvariant(text);
+  return lowerCaseText.starts_with("http://") || lowerCaseText.starts_with("https://");
 }
 
 void Hyperlink::OnFirstFrame() {
@@ -44,7 +44,7 @@ void Hyperlink::OnFirstFrame() {
 
 void Hyperlink::OnClick() {
   const std::string& text = _text->Text();
-  if (Opens(text))
+  if (IsWebAddress(text))
     CurrentPhone().System->OpenBrowser(Replace(text, " ", "%20"));
   else
     WriteLog(LogKind::Warning, Format("Text {0} is not a hyperlink", ToLowerInvariant(text)));
@@ -52,44 +52,44 @@ void Hyperlink::OnClick() {
 
 void DarkenedScreen::OnFirstFrame() { Object().Get<ImageGraphic>()->SetTint(DarknessColor); }
 
-void PulsingController::StartFlashing() { RunCoroutine(AsTask(Flash(this)), *this); }
+void PulsingController::StartFlashing() { RunCoroutine(AsTask(ShowTextBriefly(this)), *this); }
 
-Routine PulsingController::Flash(Ref<PulsingController> controller) {
+Routine PulsingController::ShowTextBriefly(Ref<PulsingController> controller) {
   co_yield Seconds{0.25};
   controller->Object().Get<TextGraphic>()->SetEnabled(true);
   co_yield Seconds{0.5};
   controller->Object().Get<TextGraphic>()->SetEnabled(false);
 }
 
-SceneObject& ScreenSpaceUiPanelController::Part(std::string_view path) const {
-  SceneObject* part = Object().FindByPath(path);
-  if (!part) throw std::logic_error("The panel has no " + std::string(path) + ".");
-  return *part;
+SceneObject& ScreenSpaceUiPanelController::FindPanelObject(std::string_view path) const {
+  SceneObject* panelObject = Object().FindByPath(path);
+  if (!panelObject) throw std::logic_error("The panel has no " + std::string(path) + ".");
+  return *panelObject;
 }
 
 void ScreenSpaceUiPanelController::DisplayPhotoScreenTime(float seconds) {
-  SceneObject& counter = Part(PHOTO_SCREEN_TIMER_COUNTER);
-  const long rounded = std::lround(seconds);
-  const std::string time = rounded == 0 ? "" : Format("{0}", rounded);
-  if (counter.Get<TextGraphic>()->Text() == time) return;
-  counter.Get<TextGraphic>()->SetText(time);
-  counter.Get<PulsingController>()->StartFlashing();
+  SceneObject& timeDisplay = FindPanelObject(PHOTO_SCREEN_TIMER_COUNTER);
+  const long roundedSeconds = std::lround(seconds);
+  const std::string timeText = roundedSeconds == 0 ? "" : Format("{0}", roundedSeconds);
+  if (timeDisplay.Get<TextGraphic>()->Text() == timeText) return;
+  timeDisplay.Get<TextGraphic>()->SetText(timeText);
+  timeDisplay.Get<PulsingController>()->StartFlashing();
 }
 
 void ScreenSpaceUiPanelController::ShowRecordingScreen(std::string text) {
-  Part(RECORDING_SCREEN_STOP_MESSAGE).Get<TextGraphic>()->SetText(std::move(text));
-  Part(RECORDING_SCREEN).SetActive(true);
+  FindPanelObject(RECORDING_SCREEN_STOP_MESSAGE).Get<TextGraphic>()->SetText(std::move(text));
+  FindPanelObject(RECORDING_SCREEN).SetActive(true);
 }
 
 void ScreenSpaceUiPanelController::DisplayRecordingScreenTime(std::int64_t ticks, bool flash) {
   constexpr std::int64_t TICKS_PER_SECOND = 10000000;
-  SceneObject& counter = Part(RECORDING_SCREEN_TIMER_COUNTER);
-  const std::int64_t seconds = ticks / TICKS_PER_SECOND;
-  const std::string time = Format("{0:00}:{1:00}", seconds / 60 % 60, seconds % 60);
-  auto& text = *counter.Get<TextGraphic>();
-  if (text.Text() == time) return;
-  flash ? counter.Get<PulsingController>()->StartFlashing() : text.SetEnabled(true);
-  text.SetText(time);
+  SceneObject& timeDisplay = FindPanelObject(RECORDING_SCREEN_TIMER_COUNTER);
+  const std::int64_t recordedSeconds = ticks / TICKS_PER_SECOND;
+  const std::string timeText = Format("{0:00}:{1:00}", recordedSeconds / 60 % 60, recordedSeconds % 60);
+  auto& text = *timeDisplay.Get<TextGraphic>();
+  if (text.Text() == timeText) return;
+  flash ? timeDisplay.Get<PulsingController>()->StartFlashing() : text.SetEnabled(true);
+  text.SetText(timeText);
 }
 
 }  // namespace plom

@@ -17,16 +17,16 @@ class InfoRowController : public Component {
   void SetKey(std::string key) { KeyText->SetText(std::move(key)); }
   void SetValue(std::string value) { ValueText->SetText(std::move(value)); }
   void SetFontSize(int size);
-  void UpdateSize();  // gives each text half of the row at the end of this frame
+  void UpdateSize();  // at the end of this frame, gives each text half of the row's width
 
  private:
-  static Routine Resize(Ref<InfoRowController> row);
+  static Routine ResizeTexts(Ref<InfoRowController> row);
 };
 
-// A text that may be a web address. If it is one, a click on it opens the address in the browser.
+// A text. If the text is a web address, a click opens the address in the browser.
 class Hyperlink : public Component {
  public:
-  static bool Opens(std::string_view text);  // true for web addresses
+  static bool IsWebAddress(std::string_view text);
   void OnFirstFrame() override;
   void OnClick();
 
@@ -34,6 +34,7 @@ class Hyperlink : public Component {
   Ref<TextGraphic> _text;
 };
 
+// An image that darkens the screen behind it.
 class DarkenedScreen : public Component {
  public:
   Colour DarknessColor{0, 0, 0, 0.6f};
@@ -43,16 +44,16 @@ class DarkenedScreen : public Component {
   void OnFirstFrame() override;
 };
 
-// Shows its text for half a second.
+// Shows the text of its object for half a second, after a short delay.
 class PulsingController : public Component {
  public:
   void StartFlashing();
 
  private:
-  static Routine Flash(Ref<PulsingController> controller);
+  static Routine ShowTextBriefly(Ref<PulsingController> controller);
 };
 
-// Shows the countdown before a photo, and the length of a recording. Each is on its own child object.
+// Shows the countdown before a photo, and the length of a recording. Each of these displays is a child object.
 class ScreenSpaceUiPanelController : public Component {
  public:
   static constexpr const char* PHOTO_SCREEN = "PhotoScreen";
@@ -61,15 +62,16 @@ class ScreenSpaceUiPanelController : public Component {
   static constexpr const char* RECORDING_SCREEN_TIMER_COUNTER = "RecordingScreen/Timer/TimerCounter";
   static constexpr const char* RECORDING_SCREEN_STOP_MESSAGE = "RecordingScreen/RecordingStopMessage";
 
-  void ShowPhotoScreen() { Part(PHOTO_SCREEN).SetActive(true); }
-  void HidePhotoScreen() { Part(PHOTO_SCREEN).SetActive(false); }
+  void ShowPhotoScreen() { FindPanelObject(PHOTO_SCREEN).SetActive(true); }
+  void HidePhotoScreen() { FindPanelObject(PHOTO_SCREEN).SetActive(false); }
   void DisplayPhotoScreenTime(float seconds);
   void ShowRecordingScreen(std::string text);
-  void HideRecordingScreen() { Part(RECORDING_SCREEN).SetActive(false); }
-  void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);  // a tick is 100 ns
+  void HideRecordingScreen() { FindPanelObject(RECORDING_SCREEN).SetActive(false); }
+  // Shows the length of the recording. A tick is 100 ns. With flash, each new time is visible only briefly.
+  void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);
 
  private:
-  SceneObject& Part(std::string_view path) const;
+  SceneObject& FindPanelObject(std::string_view path) const;
 };
 
 }  // namespace plom

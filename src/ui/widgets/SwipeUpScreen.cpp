@@ -7,8 +7,8 @@
 
 namespace plom {
 namespace {
-constexpr float FLICK_DISTANCE = 3;  // centimetres
-constexpr float FLICK_TIME = 0.1f;   // seconds
+constexpr float MIN_FLICK_DISTANCE = 3;  // centimetres
+constexpr float MAX_FLICK_TIME = 0.1f;   // seconds
 constexpr std::size_t MAX_ANIMATIONS = 2;
 }  // namespace
 
@@ -26,18 +26,18 @@ void SwipeUpScreen::OnCreated() {
   for (const AnimationScenario& scenario : Scenarios)
     for (const SwipeAnimationEntity& animation : scenario.Animations()) _animationPlayer->AddClip(animation.Clip);
   _flickGesture = &Object().GetOrAdd<FlickGesture>();
-  _flickGesture->Allowed = FlickGesture::Direction::Vertical;
-  SetFlickDistance(FLICK_DISTANCE);
-  SetFlickTime(FLICK_TIME);
-  _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
+  _flickGesture->AllowedDirection = FlickGesture::Direction::Vertical;
+  SetMinFlickDistance(MIN_FLICK_DISTANCE);
+  SetMaxFlickTime(MAX_FLICK_TIME);
+  _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { HandleFlick(pixels); });
 }
 
-// If the screen was hidden while it moved, its animation now continues. But the routine that waits for the end of the
-// animation was stopped, so this function starts it again.
+// If the screen was hidden while it moved, starts WaitForAnimationEnd() again, because hiding the screen stops this
+// routine. The animation was only paused.
 void SwipeUpScreen::OnEnabled() {
   if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();
-  _movementRoutine = RunCoroutine(AsTask(WaitForEnd(this)), *this);
+  _movementRoutine = RunCoroutine(AsTask(WaitForAnimationEnd(this)), *this);
 }
 
 void SwipeUpScreen::OnFirstFrame() {
@@ -45,24 +45,24 @@ void SwipeUpScreen::OnFirstFrame() {
   if (Scenarios.size() == 1) SetScenario(std::size_t{0});
 }
 
-void SwipeUpScreen::SetFlickDistance(float centimetres) {
-  if (_flickGesture) _flickGesture->MinimumMillimetres = 10 * centimetres;
+void SwipeUpScreen::SetMinFlickDistance(float centimetres) {
+  if (_flickGesture) _flickGesture->MinimumMoveMillimetres = 10 * centimetres;
 }
 
-void SwipeUpScreen::SetFlickTime(float seconds) {
+void SwipeUpScreen::SetMaxFlickTime(float seconds) {
   if (_flickGesture) _flickGesture->MaximumSeconds = seconds;
 }
 
-void SwipeUpScreen::Flicked(const Vector2& pixels) {
+void SwipeUpScreen::HandleFlick(const Vector2& pixels) {
   if ((pixels.y < 0) == _isSwiped) Swipe();
 }
 
 void SwipeUpScreen::Swipe() {
   if (_currentDirection || _animationPlayer->IsPlaying() || !Interactable || !Object().IsActive()) return;
-  _movementRoutine = RunCoroutine(AsTask(Play(this)), *this);
+  _movementRoutine = RunCoroutine(AsTask(PlayAnimation(this)), *this);
 }
 
-Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
+Routine SwipeUpScreen::PlayAnimation(Ref<SwipeUpScreen> screen) {
   const AnimationScenario* scenario = screen->_currentScenario;
   if (!scenario) {
     LogManager::GetLogger<SwipeUpScreen>()->LogError("No scenario selected");
@@ -77,21 +77,21 @@ Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
   screen->SwipeStarted.Invoke(direction);
   if (!screen || !screen->_currentDirection) co_return;  // a listener has closed or stopped the screen
   if (animation != animations.end()) screen->_animationPlayer->Play(animation->Clip.Name);
-  co_yield WaitForEnd(screen);
+  co_yield WaitForAnimationEnd(screen);
 }
 
-Routine SwipeUpScreen::WaitForEnd(Ref<SwipeUpScreen> screen) {
+Routine SwipeUpScreen::WaitForAnimationEnd(Ref<SwipeUpScreen> screen) {
   co_yield EndOfFrame{};
   while (screen->_animationPlayer->IsPlaying()) co_yield NextFrame{};
   const SwipeDirection direction = *std::exchange(screen->_currentDirection, std::nullopt);
   screen->_isSwiped = direction == SwipeDirection::Up;
   screen->ResumeInteraction();
-  screen->SwipeEnded.Invoke(direction);  // last: a listener may move, stop or close the screen
+  screen->SwipeEnded.Invoke(direction);  // at the end, because a listener may move, stop or close the screen
 }
 
 void SwipeUpScreen::SetScenario(std::size_t index) {
   if (Scenarios.empty()) throw std::logic_error("Swipe up screen should have at least one scenario for correct work");
-  Choose(Scenarios.at(index));
+  ApplyScenario(Scenarios.at(index));
 }
 
 void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
@@ -99,16 +99,16 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
   const auto scenario = std::find_if(Scenarios.begin(), Scenarios.end(), [&](const AnimationScenario& s) {
     return EqualsIgnoreCase(s.ScenarioName(), scenarioName);
   });
-  if (scenario != Scenarios.end()) return Choose(*scenario);
+  if (scenario != Scenarios.end()) return ApplyScenario(*scenario);
   LogManager::GetLogger<SwipeUpScreen>()->LogError("No one scenario with name " + std::string(scenarioName) +
                                                    " is not found");
 }
 
-void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
+void SwipeUpScreen::ApplyScenario(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
-  if (_currentDirection) StopMovement();  // an unfinished movement would continue with the old scenario's animation
+  if (_currentDirection) StopMovement();  // otherwise, the old scenario's animation would continue
   _currentScenario = &scenario;
-  MoveToPreset();
+  MoveToPresetPosition();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
   SwipeStarted.Invoke(scenario.InitialState());
   SwipeEnded.Invoke(scenario.InitialState());
@@ -118,28 +118,28 @@ void SwipeUpScreen::StopMovement() {
   StopAllRoutines();
   _currentDirection.reset();
   _animationPlayer->Stop();
-  ResumeInteraction();  // the stopped routine would have removed the blocker
+  ResumeInteraction();  // hides the blocker, because the stopped routine no longer does this
 }
 
 void SwipeUpScreen::ForcedStop() {
   StopMovement();
-  MoveToPreset();
+  MoveToPresetPosition();
   _isSwiped = false;
   SwipeStarted.Invoke(SwipeDirection::Down);
   SwipeEnded.Invoke(SwipeDirection::Down);
 }
 
-void SwipeUpScreen::MoveToPreset() {
+void SwipeUpScreen::MoveToPresetPosition() {
   if (!UsePositionPresets || !_currentScenario) return;
   const PositionPreset& preset = _currentScenario->DefaultPositionPreset;
-  RectTransform& screen = *SwipeableScreen;
-  screen.SetAnchors(preset.AnchorMin, preset.AnchorMax).SetPivot(preset.Pivot);
-  SetLeft(screen, preset.Left);
-  SetRight(screen, preset.Right);
-  SetTop(screen, preset.Top);
-  SetBottom(screen, preset.Bottom);
-  if (preset.SizeDelta) screen.SetSizeDelta(*preset.SizeDelta);
-  LayOutNow(screen.Object());
+  RectTransform& screenRect = *SwipeableScreen;
+  screenRect.SetAnchors(preset.AnchorMin, preset.AnchorMax).SetPivot(preset.Pivot);
+  SetLeft(screenRect, preset.Left);
+  SetRight(screenRect, preset.Right);
+  SetTop(screenRect, preset.Top);
+  SetBottom(screenRect, preset.Bottom);
+  if (preset.SizeDelta) screenRect.SetSizeDelta(*preset.SizeDelta);
+  LayOutNow(screenRect.Object());
 }
 
 void SwipeUpScreen::StopInteraction() {
@@ -152,7 +152,7 @@ void SwipeUpScreen::ResumeInteraction() {
 
 void SwipeOnClick::OnCreated() {
   Object().GetOrAdd<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) {
-    if (!SwipeUpScreenComponent->AlreadySwiped()) SwipeUpScreenComponent->Swipe();
+    if (!ScreenToOpen->AlreadySwiped()) ScreenToOpen->Swipe();
   });
 }
 

@@ -12,18 +12,20 @@
 
 namespace plom {
 
-// The position that the screen has at the start of a scenario, before any animation.
+// The position of a screen before its first animation, and after ForcedStop().
 struct PositionPreset {
-  float Top = 0, Bottom = 0, Left = 0, Right = 0;  // from the parent's edges inwards
+  float Top = 0, Bottom = 0, Left = 0, Right = 0;  // distances from the parent's edges, inwards
   Vector2 AnchorMin{0}, AnchorMax{1}, Pivot{0.5f};
   std::optional<Vector2> SizeDelta;
 };
 
 struct SwipeAnimationEntity {
   plom::SwipeDirection SwipeDirection = plom::SwipeDirection::Up;
-  AnimationClip Clip;  // the Animator plays it by its name
+  AnimationClip Clip;  // must have a name, by which the Animator plays the clip
 };
 
+// The animations that open and close a screen, and the screen's position before the first animation. A screen has one
+// scenario for each of its layouts, for example for portrait and landscape.
 class AnimationScenario {
  public:
   PositionPreset DefaultPositionPreset;
@@ -44,23 +46,23 @@ class AnimationScenario {
 class SwipeUpScreen : public Component {
  public:
   bool Interactable = true;
-  Ref<RectTransform> SwipeableScreen;   // null for the object's own
+  Ref<RectTransform> SwipeableScreen;   // the screen that moves; if null, this object
   Ref<SceneObject> InteractionBlocker;  // covers the screen while it moves
   bool UsePositionPresets = true;
   std::vector<AnimationScenario> Scenarios;  // must be complete before OnCreated
   SwipeDirectionChanged SwipeStarted, SwipeEnded;
 
-  void Swipe();  // opens or closes the screen; ignored while it moves, is hidden or is not Interactable
-  bool AlreadySwiped() const { return _isSwiped; }
+  void Swipe();  // opens or closes the screen; has no effect while the screen moves, is hidden, or is not Interactable
+  bool AlreadySwiped() const { return _isSwiped; }  // true if the screen is open
   void SetScenario(std::size_t index);
   void SetScenario(std::string_view scenarioName);  // ignores upper and lower case
   void ForcedStop();                                // closes the screen without an animation
-  void StopInteraction();
-  void ResumeInteraction();
+  void StopInteraction();                           // shows the InteractionBlocker, which catches all touches
+  void ResumeInteraction();                         // hides the InteractionBlocker
 
-  // Only faster and longer movements count as a flick. These two methods have no effect before OnCreated.
-  void SetFlickDistance(float centimetres);
-  void SetFlickTime(float seconds);
+  // Set the minimum distance and the maximum duration of a flick. Calls before OnCreated have no effect.
+  void SetMinFlickDistance(float centimetres);
+  void SetMaxFlickTime(float seconds);
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -68,12 +70,12 @@ class SwipeUpScreen : public Component {
   void OnDisabled() override { ResumeInteraction(); }
 
  private:
-  void Flicked(const Vector2& pixels);
-  void Choose(const AnimationScenario& scenario);
+  void HandleFlick(const Vector2& pixels);
+  void ApplyScenario(const AnimationScenario& scenario);
   void StopMovement();
-  void MoveToPreset();
-  static Routine Play(Ref<SwipeUpScreen> screen);
-  static Routine WaitForEnd(Ref<SwipeUpScreen> screen);
+  void MoveToPresetPosition();
+  static Routine PlayAnimation(Ref<SwipeUpScreen> screen);
+  static Routine WaitForAnimationEnd(Ref<SwipeUpScreen> screen);
 
   Ref<Animator> _animationPlayer;
   Ref<FlickGesture> _flickGesture;
@@ -83,10 +85,10 @@ class SwipeUpScreen : public Component {
   RoutineHandle _movementRoutine;
 };
 
-// Opens a screen when the user taps this object. It never closes the screen.
+// Opens a screen when the user taps this object. If the screen is open already, a tap has no effect.
 class SwipeOnClick : public Component {
  public:
-  Ref<SwipeUpScreen> SwipeUpScreenComponent;
+  Ref<SwipeUpScreen> ScreenToOpen;
   void OnCreated() override;
 };
 

@@ -5,12 +5,12 @@ namespace plom {
 void SwipeEventHandler::OnCreated() {
   ResetSwipeStates();
   _flickGesture = &Object().GetOrAdd<FlickGesture>();
-  _flickGesture->Allowed = GestureDirection;
-  _flickGesture->MinimumMillimetres = 10 * SwipeCapInCentimeters;
-  _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { FlickRecognised(pixels); });
+  _flickGesture->AllowedDirection = GestureDirection;
+  _flickGesture->MinimumMoveMillimetres = 10 * SwipeCapInCentimeters;
+  _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { HandleFlick(pixels); });
 }
 
-void SwipeEventHandler::FlickRecognised(const Vector2& pixels) {
+void SwipeEventHandler::HandleFlick(const Vector2& pixels) {
   const SwipeDirection direction = pixels.y > 0 ? SwipeDirection::Up : SwipeDirection::Down;
   if (SwipeOnce && std::erase(_directions, direction) == 0) return;
   SwipeEvent.Invoke(direction);

@@ -13,8 +13,8 @@ void SwitchableOrientationController::OnCreated() {
 void SwitchableOrientationController::ChangeScreenOrientation(ScreenOrientation) {
   const bool isPortrait = _displayOrientation->IsPortrait();
   _currentScreen = isPortrait ? _portraitScreen : _landscapeScreen;
-  _previousScreen = isPortrait ? _landscapeScreen : _portraitScreen;
-  if (_previousScreen) _previousScreen->SetActive(false);
+  _hiddenScreen = isPortrait ? _landscapeScreen : _portraitScreen;
+  if (_hiddenScreen) _hiddenScreen->SetActive(false);
   if (!_currentScreen) return;
   _currentScreen->SetActive(true);
   OrientationChanged.Invoke(*_currentScreen);

@@ -1,4 +1,4 @@
-// Shows one of a screen's two variants, for portrait or landscape. Both exist already and are not created here.
+// Shows the portrait or the landscape variant of a screen. The caller creates both variants.
 #pragma once
 
 #include "DisplayOrientation.h"
@@ -11,7 +11,7 @@ class SwitchableOrientationController : public Component, public IOrientationCon
   SwitchableOrientationController(Ref<SceneObject> portraitScreen, Ref<SceneObject> landscapeScreen)
       : _portraitScreen(std::move(portraitScreen)), _landscapeScreen(std::move(landscapeScreen)) {}
 
-  SceneObject* PreviousMenu() const override { return _previousScreen.Get(); }
+  SceneObject* PreviousMenu() const override { return _hiddenScreen.Get(); }
   SceneObject* CurrentMenu() const override { return _currentScreen.Get(); }
 
   void OnCreated() override;
@@ -19,7 +19,7 @@ class SwitchableOrientationController : public Component, public IOrientationCon
  private:
   void ChangeScreenOrientation(ScreenOrientation orientation);
 
-  Ref<SceneObject> _portraitScreen, _landscapeScreen, _currentScreen, _previousScreen;
+  Ref<SceneObject> _portraitScreen, _landscapeScreen, _currentScreen, _hiddenScreen;
   Ref<DisplayOrientation> _displayOrientation;
 };
 

@@ -23,31 +23,31 @@ void AbstractSymbolController::HideSymbol() {
 
 void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) {
   HideSymbol();
-  if (TexturePtr symbol = GetPlacemarkSymbol(gisSymbolHash)) {
-    PlacemarkGisSymbol->SetTexture(std::move(symbol));
+  if (TexturePtr symbolTexture = GetPlacemarkSymbol(gisSymbolHash)) {
+    PlacemarkGisSymbol->SetTexture(std::move(symbolTexture));
     return PlacemarkGisSymbol->Object().SetActive(true);
   }
-  const bool isKnown =
+  const bool hasColouredIcon =
       objectType == ObjectType::Area || objectType == ObjectType::Line || objectType == ObjectType::Point;
-  ImageGraphic& image = objectType == ObjectType::Line    ? *DefaultLineIcon
-                        : objectType == ObjectType::Point ? *PointPlacemarkIcon
-                                                          : *PlacemarkDefaultIcon;
-  image.SetTint(isKnown ? HexToColor(hexColor) : GREY);
-  image.Object().SetActive(true);
+  ImageGraphic& typeIcon = objectType == ObjectType::Line    ? *DefaultLineIcon
+                           : objectType == ObjectType::Point ? *PointPlacemarkIcon
+                                                             : *PlacemarkDefaultIcon;
+  typeIcon.SetTint(hasColouredIcon ? HexToColor(hexColor) : GREY);
+  typeIcon.Object().SetActive(true);
 }
 
-void BuildSymbol(AbstractSymbolController& symbol) {
-  const auto addDrawing = [&](const char* name, std::string_view drawing) {
-    auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
-    RectOf(image.Object()).Stretch();
+void AddSymbolImages(AbstractSymbolController& symbolController) {
+  const auto addHiddenIcon = [&](const char* name, std::string_view drawing) {
+    auto& image = AddIcon(symbolController.Object(), name, drawing, GREY);
+    RectOf(image.Object()).FillParent();
     image.Object().SetActive(false);
     return &image;
   };
-  symbol.PlacemarkGisSymbol = addDrawing("GisSymbol", ICON_AREA);
-  symbol.PlacemarkGisSymbol->SetTint(WHITE);
-  symbol.PlacemarkDefaultIcon = addDrawing("Default", ICON_AREA);
-  symbol.PointPlacemarkIcon = addDrawing("Point", ICON_POINT);
-  symbol.DefaultLineIcon = addDrawing("Line", ICON_LINE);
+  symbolController.PlacemarkGisSymbol = addHiddenIcon("GisSymbol", ICON_AREA);
+  symbolController.PlacemarkGisSymbol->SetTint(WHITE);
+  symbolController.PlacemarkDefaultIcon = addHiddenIcon("Default", ICON_AREA);
+  symbolController.PointPlacemarkIcon = addHiddenIcon("Point", ICON_POINT);
+  symbolController.DefaultLineIcon = addHiddenIcon("Line", ICON_LINE);
 }
 
 }  // namespace plom

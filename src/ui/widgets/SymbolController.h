@@ -1,4 +1,5 @@
-// The small icon of a placemark: the symbol from its record or, if it has none, an icon for its type in its colour.
+// The small icon of a placemark: the symbol from the placemark's record or, if the record has no symbol, an icon for
+// the placemark's type.
 #pragma once
 
 #include <string>
@@ -12,12 +13,13 @@ class AbstractSymbolController : public Component {
  public:
   Ref<ImageGraphic> PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon;
 
-  // Shows the symbol with this key or, if the key is empty, an icon for the type. The colour is a hexadecimal text.
+  // Shows the symbol with the key gisSymbolHash or, if there is no such symbol, an icon for the type. The icons for
+  // areas, lines and points have the colour hexColor, all other icons are grey.
   virtual void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) = 0;
   void HideSymbol();
 
  protected:
-  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // null if there is none
+  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // null if there is no symbol with this key
 };
 
 class SymbolController : public AbstractSymbolController {
@@ -25,7 +27,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Adds the four images that the class AbstractSymbolController needs to its object.
-void BuildSymbol(AbstractSymbolController& symbol);
+// Adds the four images of a symbol controller to its object.
+void AddSymbolImages(AbstractSymbolController& symbolController);
 
 }  // namespace plom

@@ -4,34 +4,34 @@
 
 namespace plom {
 
-SceneObject& AddTiles(SceneObject& parent, std::string name) {
+SceneObject& AddTileGrid(SceneObject& parent, std::string name) {
   SceneObject& tiles = AddRectangle(parent, std::move(name));
   auto& grid = tiles.Add<GridLayout>();
   grid.CellSize = TILE_SIZE;
   grid.StretchesCells = true;
   grid.Spacing = Vector2(SCREEN_SPACING);
-  grid.Inside = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
+  grid.InnerPadding = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
   return tiles;
 }
 
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
                 Background background) {
   constexpr float CAPTION_HEIGHT = 36;
-  const bool isSheet = background == Background::Sheet;
-  auto& tile = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
+  const bool isOnSheet = background == Background::Sheet;
+  auto& tile = AddImage(tiles, std::move(name), isOnSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
   tile.SetSprite(RoundedSprite(CORNER_RADIUS));
-  auto& image = AddIcon(tile.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
-  RectOf(image.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
+  auto& iconImage = AddIcon(tile.Object(), "Icon", icon, isOnSheet ? ACCENT_COLOUR : WHITE);
+  RectOf(iconImage.Object()).PlaceAtAnchor({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
-  format.Size = 13;  // small enough for one long word
-  format.Tint = isSheet ? TEXT_COLOUR : WHITE;
-  auto& text = AddText(tile.Object(), "Caption", std::move(caption), format);
-  RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
-  RectOf(text.Object()).SetAnchoredPosition({0, 4});
+  format.Size = 13;  // small enough for a long word in one line
+  format.Tint = isOnSheet ? TEXT_COLOUR : WHITE;
+  auto& captionText = AddText(tile.Object(), "Caption", std::move(caption), format);
+  RectOf(captionText.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
+  RectOf(captionText.Object()).SetAnchoredPosition({0, 4});
   return tile.Object().Add<Button>();
 }
 
-TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size) {
+TextGraphic& AddCaptionBelowIcon(Button& iconButton, const char* term, float size) {
   RectOf(*iconButton.Object().FindChild("Icon")).SetAnchoredPosition({0, 8});
   TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Size = size;
@@ -48,9 +48,9 @@ TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size) {
 }
 
 void ShowLocalisedText(TextGraphic& text, const char* term) {
-  const auto show = [&text, term] { text.SetText(Localise(term)); };
-  show();
-  LanguageChanged().AddListener(&text, show);
+  const auto showText = [&text, term] { text.SetText(Localise(term)); };
+  showText();
+  LanguageChanged().AddListener(&text, showText);
 }
 
 }  // namespace plom

@@ -14,7 +14,7 @@ void UIAnimator::Initialize(bool hideObject) {
   _panel->SetOffsetMax(_offsetMax);
 }
 
-std::optional<float> UIAnimator::AnchorFor(OccupiedArea location) const {
+std::optional<float> UIAnimator::UpperAnchorFor(OccupiedArea location) const {
   switch (location) {
     case OccupiedArea::None: return 0.0f;
     case OccupiedArea::HalfOfScreen: return 0.5f * _fullScreenAnchor;
@@ -25,42 +25,43 @@ std::optional<float> UIAnimator::AnchorFor(OccupiedArea location) const {
 }
 
 Routine UIAnimator::FadeIn(OccupiedArea location) {
-  const auto anchor = AnchorFor(location);
-  return Slide(this, anchor.value_or(_panel->AnchorMax().y), false);
+  const auto upperAnchor = UpperAnchorFor(location);
+  return SlidePanelEdge(this, upperAnchor.value_or(_panel->AnchorMax().y), false);
 }
 
 void UIAnimator::FadeInInstantly(OccupiedArea location) {
-  if (const auto anchor = AnchorFor(location)) StartRoutine(Slide(this, *anchor, true));
+  if (const auto upperAnchor = UpperAnchorFor(location)) StartRoutine(SlidePanelEdge(this, *upperAnchor, true));
 }
 
 Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) {
-  return Lift(this, std::move(target), endpoint, false);
+  return MoveTargetUp(this, std::move(target), endpoint, false);
 }
 
 void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
-  StartRoutine(Lift(this, std::move(target), endpoint, true));
+  StartRoutine(MoveTargetUp(this, std::move(target), endpoint, true));
 }
 
-Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instantly) {
-  const float sign = endpoint > 0 ? 1 : -1;
-  const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
+Routine UIAnimator::SlidePanelEdge(Ref<UIAnimator> animator, float endpoint, bool instantly) {
+  const float directionSign = endpoint > 0 ? 1 : -1;
+  const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * directionSign; };
   if (remainingDistance() <= 0) co_return;
-  const int slide = ++animator->_slideCount;  // ends an earlier slide, which compares its number
-  while (animator && animator->_slideCount == slide &&
-         remainingDistance() > 0) {  // a panel may be destroyed while it slides
+  const int slideNumber = ++animator->_startedSlideCount;
+  // Stops early if the panel is destroyed, or if a newer call has started to move the edge.
+  while (animator && animator->_startedSlideCount == slideNumber && remainingDistance() > 0) {
     RectTransform& panel = *animator->_panel;
-    const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
-    const float y = instantly || step > remainingDistance() ? endpoint : panel.AnchorMax().y + step * sign;
+    const float anchorStep = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
+    const float y =
+        instantly || anchorStep > remainingDistance() ? endpoint : panel.AnchorMax().y + anchorStep * directionSign;
     panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
     panel.SetOffsetMax(animator->_offsetMax);
     co_yield NextFrame{};
   }
 }
 
-Routine UIAnimator::Lift(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly) {
+Routine UIAnimator::MoveTargetUp(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly) {
   while (animator && target && target->AnchoredPosition().y < endpoint) {
-    const float next = target->AnchoredPosition().y + animator->FadeOutSpeedInPixels;
-    target->SetAnchoredPosition({target->AnchoredPosition().x, instantly ? endpoint : std::min(next, endpoint)});
+    const float nextY = target->AnchoredPosition().y + animator->FadeOutSpeedInPixels;
+    target->SetAnchoredPosition({target->AnchoredPosition().x, instantly ? endpoint : std::min(nextY, endpoint)});
     target->SetOffsetMin(animator->_offsetMin);
     co_yield NextFrame{};
   }

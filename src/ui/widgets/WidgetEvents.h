@@ -13,7 +13,7 @@ namespace plom {
 using SceneObjectEvent = Event<SceneObject&>;
 using SceneEventOnSelected = Event<RectTransform&>;
 
-// Which option the user changes in the dialog. Several options may share one dialog.
+// Identifies the option that the user changes in a dialog, because several options may share one dialog.
 enum class DialogType {
   None,
   LaunchScreenSelection,
@@ -34,16 +34,16 @@ enum class DialogType {
   ElevationPoleTypeSelected
 };
 
-// The names of the choices with their values, in the order of the list.
+// The choices in a dialog: their names and values, in the order of the dialog's list.
 using Choices = JsonMap<int>;
 
 using OnValueChangeDialogEvent = Event<DialogType, int>;
 using OnValueChangeDropdownEvent = Event<int>;
 
-// The state of a dialog. After a rotation, the screen's other variant uses it to open the same dialog again.
+// The state of a dialog. After a rotation, the screen for the new orientation uses this state to open the same dialog.
 struct DialogDataDto {
   Choices DialogFields;
-  int ActiveDialogElement = 0;
+  int ActiveDialogElement = 0;  // value of the active choice
   plom::DialogType DialogType = plom::DialogType::None;
   bool IsDialogEnabled = false;
 };

@@ -12,9 +12,9 @@
 namespace plom {
 namespace {
 
-// Returns the error message of reading the JSON as T; empty if it succeeds.
+// Reads the JSON as a T and returns the error message, or an empty text if the JSON is valid.
 template <class T>
-std::string ErrorOf(const std::string& json) {
+std::string JsonErrorOf(const std::string& json) {
   try {
     FromJson<T>(json);
   } catch (const JsonError& error) {
@@ -23,15 +23,17 @@ std::string ErrorOf(const std::string& json) {
   return {};
 }
 
-TEST(ApplicationOptions, IgnoresImpossiblePoleHeights) {
+// A pole or a phone lower than 0.3 m means that no height was entered.
+TEST(ApplicationOptions, LowPoleGivesNoPhoneHeight) {
   ApplicationOptions options;
   options.GnssMode = GnssMode::ExternalOnly;
-  for (const auto& [pole, antenna, phone] : std::vector<std::tuple<float, float, std::optional<float>>>{
+  for (const auto& [poleHeight, antennaOffset, phoneHeight] :
+       std::vector<std::tuple<float, float, std::optional<float>>>{
            {0, 0.1f, {}}, {0.02f, -0.5f, {}}, {0.5f, 0.4f, {}}, {1.8f, 0.1f, 1.7f}}) {
-    options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = pole};
-    options.AntennaPositionOffset.emplace().Offset.y = antenna;
-    EXPECT_EQ(options.HeightOnPole().has_value(), phone.has_value()) << pole;
-    EXPECT_NEAR(options.HeightOnPole().value_or(0), phone.value_or(0), 1e-5f);
+    options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = poleHeight};
+    options.AntennaPositionOffset.emplace().Offset.y = antennaOffset;
+    EXPECT_EQ(options.PhoneHeightOnPole().has_value(), phoneHeight.has_value()) << poleHeight;
+    EXPECT_NEAR(options.PhoneHeightOnPole().value_or(0), phoneHeight.value_or(0), 1e-5f);
   }
 }
 
@@ -41,14 +43,14 @@ TEST(Geometry, ReadsNestedGeometriesByType) {
       {"GeometryType":2,"Geometries":[{"GeometryType":1,"Points":[{"Latitude":3,"Altitude":4}]},{"GeometryType":3,"Points":[]}]}]})");
   const auto& parts = dynamic_cast<MultiGeometry&>(*geometry).Geometries;
   EXPECT_EQ(dynamic_cast<PointGeometry&>(*parts.at(0)).Longitude, 2);
-  const auto& inner = dynamic_cast<MultiGeometry&>(*parts.at(1)).Geometries;
-  EXPECT_EQ(dynamic_cast<LineGeometry&>(*inner.at(0)).Points.at(0).Altitude, 4);
+  const auto& innerParts = dynamic_cast<MultiGeometry&>(*parts.at(1)).Geometries;
+  EXPECT_EQ(dynamic_cast<LineGeometry&>(*innerParts.at(0)).Points.at(0).Altitude, 4);
   EXPECT_EQ(ToJson(CopyOf(geometry)), ToJson(geometry));
   EXPECT_EQ(ToJson(FromJson<GeometryPtr>(ToJson(geometry))), ToJson(geometry));
 
-  EXPECT_EQ(ErrorOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
-  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"geometryType":0})"), "");  // invalid, because this name needs a capital G
-  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"GeometryType":2})"), "");
+  EXPECT_EQ(JsonErrorOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
+  EXPECT_NE(JsonErrorOf<GeometryPtr>(R"({"geometryType":0})"), "");  // invalid, because this name needs a capital G
+  EXPECT_NE(JsonErrorOf<GeometryPtr>(R"({"GeometryType":2})"), "");
   EXPECT_EQ(FromJson<GeometryPtr>("null"), nullptr);
 }
 
@@ -66,18 +68,18 @@ TEST(ObjectTypeData, ReadsAndWritesEachType) {
                {R"({"ObjectType":2,"LineSubtype":5})", typeid(PlainLineDataViewModel)},
                {R"({"ObjectType":3,"Height":2})", typeid(AreaDataViewModel)},
                {R"({"ObjectType":5})", typeid(ObjectTypeDataViewModel)}};
-  for (const auto& [json, type] : cases) {
+  for (const auto& [json, expectedType] : cases) {
     SCOPED_TRACE(json);
-    const auto data = FromJson<ObjectTypeDataPtr>(json);
-    const auto& record = *data;
-    EXPECT_EQ(typeid(record), type);
-    const auto copy = FromJson<ObjectTypeDataPtr>(ToJson(data));
-    const auto& sameRecord = *copy;
-    EXPECT_EQ(typeid(sameRecord), type);
-    EXPECT_EQ(ToJson(copy), ToJson(data));
+    const auto objectTypeData = FromJson<ObjectTypeDataPtr>(json);
+    const auto& originalObject = *objectTypeData;
+    EXPECT_EQ(typeid(originalObject), expectedType);
+    const auto typeDataCopy = FromJson<ObjectTypeDataPtr>(ToJson(objectTypeData));
+    const auto& copiedObject = *typeDataCopy;
+    EXPECT_EQ(typeid(copiedObject), expectedType);
+    EXPECT_EQ(ToJson(typeDataCopy), ToJson(objectTypeData));
   }
-  for (const char* broken : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})"})
-    EXPECT_NE(ErrorOf<ObjectTypeDataPtr>(broken), "") << broken;
+  for (const char* invalidJson : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})"})
+    EXPECT_NE(JsonErrorOf<ObjectTypeDataPtr>(invalidJson), "") << invalidJson;
 
   ManholePointDataViewModel manhole;
   manhole.ObjectType = ObjectType::Area;
@@ -87,10 +89,10 @@ TEST(ObjectTypeData, ReadsAndWritesEachType) {
   EXPECT_FALSE(manhole.IsPointOfType(PointSubtype::Object));
 }
 
-TEST(Placemark, TypeDependsOnObjectTypeThenGeometry) {
+TEST(Placemark, ObjectTypeOverridesGeometryType) {
   const struct {
     const char* Json;
-    const char* Kind;  // point, line, area, model
+    const char* ExpectedKind;  // "point", "line", "area" or "model"
   } cases[] = {
       {R"({"ObjectType":2,"GeometryType":0})", "line"},
       {R"({"ObjectType":5,"GeometryType":0})", "model"},
@@ -99,22 +101,23 @@ TEST(Placemark, TypeDependsOnObjectTypeThenGeometry) {
       {R"({"GeometryType":5})", "model"},
       {R"({"GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[{"GeometryType":3},{"GeometryType":0}]}})",
        "area"}};
-  for (const auto& [json, kind] : cases) {
+  for (const auto& [json, expectedKind] : cases) {
     const auto placemark = FromJson<PlacemarkBaseDataViewModel>(json);
-    const std::string found = std::string(placemark.IsPoint() ? "point" : "") + (placemark.IsLine() ? "line" : "") +
-                              (placemark.IsArea() ? "area" : "") + (placemark.IsModel() ? "model" : "");
-    EXPECT_EQ(found, kind) << json;
+    const std::string foundKind = std::string(placemark.IsPoint() ? "point" : "") + (placemark.IsLine() ? "line" : "") +
+                                  (placemark.IsArea() ? "area" : "") + (placemark.IsModel() ? "model" : "");
+    EXPECT_EQ(foundKind, expectedKind) << json;
   }
 
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const auto wrongGeometry = FromJson<PlacemarkBaseDataViewModel>(cases[0].Json);
   EXPECT_TRUE(wrongGeometry.GetLineGeometry().empty());
   EXPECT_THROW(wrongGeometry.GetPointGeometry(), std::invalid_argument);
   EXPECT_THROW(FromJson<PlacemarkBaseDataViewModel>(cases[5].Json).GetPoligonGeometries(), std::invalid_argument);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
-TEST(Placemark, MissingTextAndAltitudeHaveFallbacks) {
+// Also tests that a point without a valid altitude gets the record's altitude.
+TEST(Placemark, HeaderShowsIdIfTitleIsMissing) {
   PlacemarkBaseDataViewModel placemark;
   placemark.Id = "7";
   placemark.Title = "&lt;Null&gt;";
@@ -131,42 +134,77 @@ TEST(Placemark, MissingTextAndAltitudeHaveFallbacks) {
 
 // In some records heights are missing, or have a number that means "no height".
 TEST(Heights, InterpolatesMissingHeights) {
-  constexpr std::optional<double> NONE;
+  constexpr std::optional<double> NO_HEIGHT;
   using Heights = std::vector<double>;
-  const auto relative = AltitudeMode::RelativeToGround, absolute = AltitudeMode::Absolute;
+  const auto relativeMode = AltitudeMode::RelativeToGround, absoluteMode = AltitudeMode::Absolute;
   const struct {
-    const char* Case;
+    const char* Description;
     AltitudeMode Mode;
     std::optional<double> RecordHeight;
-    std::vector<std::optional<double>> VertexHeights;  // a vertex each 100 m, the last one after 200 m
+    std::vector<std::optional<double>> VertexHeights;  // of vertices at 0, 100, 200 and 400 m
     Heights LineHeights, AreaHeights;
-  } cases[]{
-      {"all present", absolute, NONE, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
-      {"one missing", absolute, 0, {44, NONE, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
-      {"two missing", relative, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
-      {"missing at the ends", relative, NONE, {1e30, -1, -2, -99999}, {-1, -1, -2, -2}, {-1.143, -1, -2, -1.714}},
-      {"the record's height is used first", absolute, 44, {NONE, 45, 0, -999}, {44, 45, 44, 44}, {44, 45, 44, 44}},
-      {"the record's height is invalid", relative, 9999, {NONE, -2, -2, -2}, {-2, -2, -2, -2}, {-2, -2, -2, -2}},
-      {"0 above the ground is valid", relative, NONE, {-1, 0, NONE, -3}, {-1, 0, -1, -3}, {-1, 0, -1, -3}},
-      {"0 above the ellipsoid is invalid", absolute, NONE, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
-      {"none at all", absolute, -1.7976931348623157e308, {NONE, NAN, 9999, NONE}, {0, 0, 0, 0}, {0, 0, 0, 0}},
-      {"clamped to the ground", AltitudeMode::ClampToGround, -1, {5, NONE, 5, 5}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}};
+  } cases[]{{"all present", absoluteMode, NO_HEIGHT, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
+            {"one missing", absoluteMode, 0, {44, NO_HEIGHT, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
+            {"two missing", relativeMode, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
+            {"missing at the ends",
+             relativeMode,
+             NO_HEIGHT,
+             {1e30, -1, -2, -99999},
+             {-1, -1, -2, -2},
+             {-1.143, -1, -2, -1.714}},
+            {"the record's height is used first",
+             absoluteMode,
+             44,
+             {NO_HEIGHT, 45, 0, -999},
+             {44, 45, 44, 44},
+             {44, 45, 44, 44}},
+            {"the record's height is invalid",
+             relativeMode,
+             9999,
+             {NO_HEIGHT, -2, -2, -2},
+             {-2, -2, -2, -2},
+             {-2, -2, -2, -2}},
+            {"0 above the ground is valid",
+             relativeMode,
+             NO_HEIGHT,
+             {-1, 0, NO_HEIGHT, -3},
+             {-1, 0, -1, -3},
+             {-1, 0, -1, -3}},
+            {"0 above the ellipsoid is invalid",
+             absoluteMode,
+             NO_HEIGHT,
+             {45, 0, 45, 45},
+             {45, 45, 45, 45},
+             {45, 45, 45, 45}},
+            {"none at all",
+             absoluteMode,
+             -1.7976931348623157e308,
+             {NO_HEIGHT, NAN, 9999, NO_HEIGHT},
+             {0, 0, 0, 0},
+             {0, 0, 0, 0}},
+            {"clamped to the ground",
+             AltitudeMode::ClampToGround,
+             -1,
+             {5, NO_HEIGHT, 5, 5},
+             {-1, -1, -1, -1},
+             {-1, -1, -1, -1}}};
   for (const auto& testCase : cases) {
-    SCOPED_TRACE(testCase.Case);
+    SCOPED_TRACE(testCase.Description);
     PlacemarkFullDataViewModel record;
     record.AltitudeMode = testCase.Mode;
     record.Altitude = testCase.RecordHeight;
-    LineGeometry line;
-    PolygonGeometry area;  // its last side, back to the first vertex, is 400 m long
-    for (const double metres : {0, 100, 200, 400})
-      line.Points.emplace_back(0, metres / 111319.5, testCase.VertexHeights[line.Points.size()]);
-    area.Points = line.Points;
+    LineGeometry lineGeometry;
+    PolygonGeometry areaGeometry;  // its last side, back to the first vertex, is 400 m long
+    for (const double metresFromStart : {0, 100, 200, 400})
+      lineGeometry.Points.emplace_back(0, metresFromStart / 111319.5,
+                                       testCase.VertexHeights[lineGeometry.Points.size()]);
+    areaGeometry.Points = lineGeometry.Points;
     const auto expectNear = [](const Heights& shown, const Heights& expected) {
       ASSERT_EQ(shown.size(), expected.size());
       for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 1e-3) << i;
     };
-    expectNear(ShownHeights(record, line), testCase.LineHeights);
-    expectNear(ShownHeights(record, area), testCase.AreaHeights);
+    expectNear(ShownHeights(record, lineGeometry), testCase.LineHeights);
+    expectNear(ShownHeights(record, areaGeometry), testCase.AreaHeights);
   }
 }
 
@@ -181,27 +219,28 @@ TEST(Heights, PointTypeDecidesIfRecordHeightIsUsed) {
   EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
 }
 
-TEST(Template, StoredAltitudeDependsOnExampleRecord) {
+// Also tests that manholes get the template's altitude, which is their depth.
+TEST(Template, ConvertsAltitudeToModeOfTemplate) {
   const struct {
     AltitudeMode Mode;
-    double Placed, Stored;
+    double PlacedAltitude, StoredAltitude;
   } cases[] = {{AltitudeMode::RelativeToGround, 0, 0},
                {AltitudeMode::RelativeToGround, 47.5, 1.5},
                {AltitudeMode::Absolute, 0, 46},
                {AltitudeMode::Absolute, 47.5, 47.5},
                {AltitudeMode::ClampToGround, 47.5, 0}};
-  PlacemarkFullDataViewModel example;
-  for (const auto& [mode, placed, stored] : cases) {
-    example.AltitudeMode = mode;
-    EXPECT_EQ(ToRecordAltitude(example, placed, 46), stored);
+  PlacemarkFullDataViewModel templateRecord;
+  for (const auto& [altitudeMode, placedAltitude, storedAltitude] : cases) {
+    templateRecord.AltitudeMode = altitudeMode;
+    EXPECT_EQ(ToRecordAltitude(templateRecord, placedAltitude, 46), storedAltitude);
   }
-  example.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
-  example.ObjectTypeData->ObjectType = ObjectType::Point;
-  example.Altitude = -2.6;
-  EXPECT_EQ(ToRecordAltitude(example, 47.5, 46), -2.6);
+  templateRecord.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
+  templateRecord.ObjectTypeData->ObjectType = ObjectType::Point;
+  templateRecord.Altitude = -2.6;
+  EXPECT_EQ(ToRecordAltitude(templateRecord, 47.5, 46), -2.6);
 }
 
-TEST(Template, DistinguishesAbsentFromEmptyValues) {
+TEST(Template, DistinguishesNullFromEmptyValues) {
   const auto templateWithoutInfos =
       FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},
       "DescriptionData":[{"Key":"A","Value":null}]}})");
@@ -211,31 +250,32 @@ TEST(Template, DistinguishesAbsentFromEmptyValues) {
   EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
 }
 
-TEST(Search, RejectsNullNumbersButAllowsMissingOnes) {
-  const auto result =
+// Numbers may be missing. The altitude may also be null.
+TEST(Search, RejectsRecordsWithNullNumbers) {
+  const auto searchResult =
       FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
-  EXPECT_EQ(result.Status, PlacemarksSearchStatus::Success);
-  EXPECT_TRUE(result.Symbols.empty());
-  EXPECT_EQ(result.PlacemarkBaseDataList.at(0)->Id, "5");
-  EXPECT_EQ(static_cast<int>(result.PlacemarkBaseDataList.at(0)->ObjectType), 9);
-  for (const char* member : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
-    EXPECT_NE(ErrorOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
+  EXPECT_EQ(searchResult.Status, PlacemarksSearchStatus::Success);
+  EXPECT_TRUE(searchResult.Symbols.empty());
+  EXPECT_EQ(searchResult.PlacemarkBaseDataList.at(0)->Id, "5");
+  EXPECT_EQ(static_cast<int>(searchResult.PlacemarkBaseDataList.at(0)->ObjectType), 9);
+  for (const char* memberName : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
+    EXPECT_NE(JsonErrorOf<PlacemarkBaseDataViewModel>("{\"" + std::string(memberName) + "\":null}"), "") << memberName;
   EXPECT_EQ(FromJson<PlacemarkBaseDataViewModel>(R"({"Altitude":null})").Altitude, std::nullopt);
 }
 
 TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
-  SetConsoleLog(false);
+  SetConsoleLogEnabled(false);
   const auto company = FromJson<CompanyViewModel>(R"({"InspectionForms":[
       {"Name":"good","Fields":[{"type":"photo","Id":"f1","IsRequired":true},{"type":"ButtonsGroup","Options":["a"],"GroupType":1}]},
       {"Name":"strange","Fields":[{"type":"Text"}]}],
       "CustomMapTilesProviders":{"01234567-89ab-cdef-0123-456789abcdef":"Own map"},"DataCollectionMinAccuracy":0.5})");
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
   ASSERT_EQ(company.InspectionForms.size(), 1u);
-  const auto& fields = company.InspectionForms[0].Fields;
-  EXPECT_TRUE(dynamic_cast<PhotoField&>(*fields.at(0)).IsRequired);
-  EXPECT_EQ(fields[0]->Type, FormFieldType::Photo);
-  EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*fields.at(1)).GroupType, GroupType::Checkbox);
-  EXPECT_EQ(ErrorOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
+  const auto& formFields = company.InspectionForms[0].Fields;
+  EXPECT_TRUE(dynamic_cast<PhotoField&>(*formFields.at(0)).IsRequired);
+  EXPECT_EQ(formFields[0]->Type, FormFieldType::Photo);
+  EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*formFields.at(1)).GroupType, GroupType::Checkbox);
+  EXPECT_EQ(JsonErrorOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
   EXPECT_EQ(company.CustomMapTilesProviders.at(0).second, "Own map");
   EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
 
@@ -246,13 +286,14 @@ TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
 }
 
 TEST(RealityCapture, ReadsStoredCapturesByType) {
-  const RealityCapturePtr model = std::make_shared<RealityCaptureModelCreateViewModel>(
+  const RealityCapturePtr scanCapture = std::make_shared<RealityCaptureModelCreateViewModel>(
       RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
-  const auto copy = FromJson<RealityCapturePtr>(ToJson(model));
-  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*copy).Coordinate.Time, "00:00:01");
+  const auto captureCopy = FromJson<RealityCapturePtr>(ToJson(scanCapture));
+  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*captureCopy).Coordinate.Time, "00:00:01");
   const auto videoCapture = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
   EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*videoCapture).VideoWidthResolution, 640);
-  EXPECT_EQ(ErrorOf<RealityCapturePtr>("{}"), "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
+  EXPECT_EQ(JsonErrorOf<RealityCapturePtr>("{}"),
+            "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("a", "", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
 }

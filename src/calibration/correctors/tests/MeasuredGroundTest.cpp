@@ -20,25 +20,27 @@ struct Waypoint {
 
 struct Site : Component, ISpatialIntersectionDetector {
   std::vector<Block> Blocks;
-  float Street = 0;
-  float VisibleRange = 100;  // from the start. Farther away, tracking finds only holes in the street
-  float PlatformHeight = 0;  // the platform carries the user; 0: there is none
-  float Slope = 0;           // metres up per metre to the north
+  float StreetHeight = 0;
+  float StreetDetectionRange = 100;  // distance from the start; tracking finds holes at any distance
+  float PlatformHeight = 0;          // of the platform that carries the user. 0: there is none
+  float StreetSlope = 0;             // metres up per metre to the north
 
   float HeightAt(const Vector3& place) const {
-    constexpr float SIDE = 0.6f;  // half the width of the platform
-    if (PlatformHeight > 0 && glm::distance(SkipY(place), SkipY(MainCamera().Position())) < SIDE) return PlatformHeight;
+    constexpr float PLATFORM_HALF_WIDTH = 0.6f;
+    if (PlatformHeight > 0 && glm::distance(SkipY(place), SkipY(MainCamera().Position())) < PLATFORM_HALF_WIDTH)
+      return PlatformHeight;
     float height = 0;
     for (const Block& block : Blocks)
       if (block.West < place.x && place.x < block.East && block.South < place.z && place.z < block.North)
         height = block.Height;
-    return height + Slope * place.z;
+    return height + StreetSlope * place.z;
   }
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
     const float height = HeightAt(origin);
-    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < VisibleRange;
-    return isFound && height + Street < origin.y ? std::optional(Vector3(origin.x, height + Street, origin.z))
-                                                 : std::nullopt;
+    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < StreetDetectionRange;
+    return isFound && height + StreetHeight < origin.y
+               ? std::optional(Vector3(origin.x, height + StreetHeight, origin.z))
+               : std::nullopt;
   }
   void StopIntersectionVisualization() override {}
   void StartIntersectionVisualization() override {}
@@ -46,213 +48,224 @@ struct Site : Component, ISpatialIntersectionDetector {
 
 class MeasuredGroundTest : public WalkTest {
  protected:
-  MeasuredGroundTest() : Surroundings(&Owner->Object().Add<Site>()) { Begin({}); }
+  MeasuredGroundTest() : Surroundings(&RoutineHost->Object().Add<Site>()) { StartOnStreet({}); }
 
   // Begins with a walk on the open street, where the scene's height is right.
-  void Begin(std::vector<Block> blocks) {
+  void StartOnStreet(std::vector<Block> blocks) {
     Surroundings->Blocks = std::move(blocks);
-    PlaceScene(Surroundings->Street);
+    SetSceneGround(Surroundings->StreetHeight);
     Corrector.emplace(&*Surroundings, &*Location, &*Scene);
-    Corrector->Calibrated();
+    Corrector->OnCalibrated();
     MeasureAt({-9, -3});
     WalkTo({-6, -3});
   }
-  void PlaceScene(float ground) {
-    Location->SetUserHeight(-ground);  // without terrain, the ground is this far below the scene's root
-    Ground = ground;
+  void SetSceneGround(float groundHeight) {
+    Location->SetUserHeight(-groundHeight);  // without terrain, the ground is this far below the scene's root
+    GroundHeight = groundHeight;
   }
-  // Calibrates as the application does.
+  // Calibrates with the measured height of the phone if it is plausible, otherwise with a default height.
   void Calibrate() {
-    const auto height = Corrector->MeasureHeight();
-    const float above = height && height->IsPlausible() ? height->AboveGround : UNMEASURED;
-    PlaceScene(CameraObject->Position().y - above);
-    Corrector->Calibrated();
+    const auto measuredHeight = Corrector->MeasurePhoneHeight();
+    const float phoneHeight =
+        measuredHeight && measuredHeight->IsPlausible() ? measuredHeight->AboveGround : DEFAULT_PHONE_HEIGHT;
+    SetSceneGround(CameraObject->Position().y - phoneHeight);
+    Corrector->OnCalibrated();
   }
   void MeasureAt(const Waypoint& waypoint) {
     CameraObject->SetPosition({waypoint.East, 0, waypoint.North});
     CameraObject->Translate(
-        UP * (Surroundings->HeightAt(CameraObject->Position()) + Surroundings->Street + waypoint.Height));
+        UP * (Surroundings->HeightAt(CameraObject->Position()) + Surroundings->StreetHeight + waypoint.Height));
     LastWaypoint = waypoint;
-    if (const auto height = Corrector->MeasureHeight()) Ground = CameraObject->Position().y - height->AboveGround;
-    Highest = std::max(Highest, Ground);
-    Lowest = std::min(Lowest, Ground);
+    if (const auto measuredHeight = Corrector->MeasurePhoneHeight())
+      GroundHeight = CameraObject->Position().y - measuredHeight->AboveGround;
+    HighestGround = std::max(HighestGround, GroundHeight);
+    LowestGround = std::min(LowestGround, GroundHeight);
   }
-  // Measures once a second on the way.
-  void WalkTo(const Waypoint& next) {
-    constexpr float SPEED = 0.8f;
-    const Waypoint from = LastWaypoint;
-    const float metres = std::hypot(next.East - from.East, next.North - from.North);
-    const int measurements = std::max(1, static_cast<int>(std::ceil(metres / SPEED)));
-    for (int i = 1; i <= measurements; ++i) {
-      const float share = static_cast<float>(i) / static_cast<float>(measurements);
-      MeasureAt({std::lerp(from.East, next.East, share), std::lerp(from.North, next.North, share), next.Height});
+  // Walks to the waypoint, and measures the ground once a second.
+  void WalkTo(const Waypoint& nextWaypoint) {
+    constexpr float WALKING_SPEED = 0.8f;
+    const Waypoint startWaypoint = LastWaypoint;
+    const float metres = std::hypot(nextWaypoint.East - startWaypoint.East, nextWaypoint.North - startWaypoint.North);
+    const int measurementCount = std::max(1, static_cast<int>(std::ceil(metres / WALKING_SPEED)));
+    for (int i = 1; i <= measurementCount; ++i) {
+      const float pathShare = static_cast<float>(i) / static_cast<float>(measurementCount);
+      MeasureAt({std::lerp(startWaypoint.East, nextWaypoint.East, pathShare),
+                 std::lerp(startWaypoint.North, nextWaypoint.North, pathShare), nextWaypoint.Height});
     }
   }
   void WalkTo(const std::vector<Waypoint>& path) {
-    for (const Waypoint& next : path) WalkTo(next);
+    for (const Waypoint& nextWaypoint : path) WalkTo(nextWaypoint);
   }
 
-  static constexpr float UNMEASURED = 1.2f;  // the user's height before the first measurement
+  static constexpr float DEFAULT_PHONE_HEIGHT = 1.2f;  // used if the height cannot be measured
 
   const Ref<Site> Surroundings;
   std::optional<ArHeightCorrector> Corrector;
   Waypoint LastWaypoint{};
-  float Ground = 0, Highest = 0, Lowest = 0;  // as measured
+  float GroundHeight = 0, HighestGround = 0, LowestGround = 0;  // as measured
 };
 
 constexpr float TOLERANCE = 0.1f;
 
-// Steps to the east, each 0.3 m long and up to 0.2 m high. Behind the last one is a floor.
-std::vector<Block> Steps(float height, float halfWidth, float highest = 0.2f) {
-  constexpr float LENGTH = 0.3f, END = 40;
-  const int count = static_cast<int>(std::ceil(std::abs(height) / highest));
+// Returns stairs that lead to the east, up or down to this height. Each step is 0.3 m long and up to maxStepHeight
+// high. Behind the last step is a floor.
+std::vector<Block> BuildSteps(float height, float halfWidth, float maxStepHeight = 0.2f) {
+  constexpr float STEP_LENGTH = 0.3f, EAST_END = 40;
+  const int stepCount = static_cast<int>(std::ceil(std::abs(height) / maxStepHeight));
   std::vector<Block> steps;
-  for (int i = 0; i < count; ++i)
-    steps.push_back({LENGTH * static_cast<float>(i), -halfWidth, END, halfWidth,
-                     height * static_cast<float>(i + 1) / static_cast<float>(count)});
+  for (int i = 0; i < stepCount; ++i)
+    steps.push_back({STEP_LENGTH * static_cast<float>(i), -halfWidth, EAST_END, halfWidth,
+                     height * static_cast<float>(i + 1) / static_cast<float>(stepCount)});
   return steps;
 }
 
-TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
-  for (const float depth : {0.3f, 0.45f, 1.2f, 3.6f}) {
-    const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -depth}};
+TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserEntersTrench) {
+  for (const float trenchDepth : {0.3f, 0.45f, 1.2f, 3.6f}) {
+    const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -trenchDepth}};
     const struct {
-      const char* What;
-      std::vector<Block> Site;
+      const char* CaseName;
+      std::vector<Block> Blocks;
       std::vector<Waypoint> Path;
-    } cases[]{{"looks down from its edge", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {20, 0, depth + 1.5f}, {20, 2}}},
-              {"climbs down", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {1, 0}, {1, 0, 0.3f}, {20, 0}, {20, 2}}},
-              {"takes steps", Steps(-depth, 0.5f), {{-1, 0}, {12, 0}, {12, 0, 0.3f}, {-1, 0}}},
-              {"takes a ramp", Steps(-depth, 0.5f, 0.06f), {{-1, 0}, {25, 0}, {-1, 0}}}};
-    for (const auto& [what, site, path] : cases) {
-      SCOPED_TRACE(Format("{0} m deep: {1}", depth, what));
-      Highest = Lowest = 0;
-      Begin(site);
+    } cases[]{{"looks down from its edge",
+               trench,
+               {{-1, 0}, {1, 0, trenchDepth + 1.5f}, {20, 0, trenchDepth + 1.5f}, {20, 2}}},
+              {"climbs down", trench, {{-1, 0}, {1, 0, trenchDepth + 1.5f}, {1, 0}, {1, 0, 0.3f}, {20, 0}, {20, 2}}},
+              {"takes steps", BuildSteps(-trenchDepth, 0.5f), {{-1, 0}, {12, 0}, {12, 0, 0.3f}, {-1, 0}}},
+              {"takes a ramp", BuildSteps(-trenchDepth, 0.5f, 0.06f), {{-1, 0}, {25, 0}, {-1, 0}}}};
+    for (const auto& [caseName, blocks, path] : cases) {
+      SCOPED_TRACE(Format("{0} m deep: {1}", trenchDepth, caseName));
+      HighestGround = LowestGround = 0;
+      StartOnStreet(blocks);
       WalkTo(path);
-      EXPECT_GT(Lowest, -TOLERANCE - 0.01f);
-      EXPECT_LT(Highest, 0.01f);
-      EXPECT_NEAR(Ground, 0, 0.01f);
+      EXPECT_GT(LowestGround, -TOLERANCE - 0.01f);
+      EXPECT_LT(HighestGround, 0.01f);
+      EXPECT_NEAR(GroundHeight, 0, 0.01f);
     }
   }
 }
 
-// On the way to a trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or
-// over it. The street must stay the ground, even if the scene's height is wrong by then, or if tracking finds no dark
-// asphalt before or afterwards.
-TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
+// On the way to a trench, the user lets the phone hang. Then the user lifts the phone, beside the trench or above it.
+// The street must stay the ground in each combination of these cases:
+// - Tracking works, fails to relocalise, or has a new origin because the phone was locked.
+// - Tracking finds the whole street, only the part near the start, or no part.
+TEST_F(MeasuredGroundTest, StreetStaysGroundIfUserLiftsPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
-  constexpr float MAX_ERROR = 0.31f;  // metres; if it is unknown how high the user holds the phone
-  for (const float depth : {0.9f, 1.2f, 2.0f})
+  constexpr float MAX_HEIGHT_ERROR = 0.31f;  // metres; the user may hold the phone higher or lower than assumed
+  for (const float trenchDepth : {0.9f, 1.2f, 2.0f})
     for (const TrackingCase trackingCase : {TrackingWorks, RelocalisationFails, PhoneIsLocked})
-      for (const float east : {-1.0f, 0.5f})
-        for (const float lifted : {0.7f, 1.5f})
-          for (const float found : {0.0f, 8.0f, 100.0f}) {
+      for (const float metresEastOfEdge : {-1.0f, 0.5f})
+        for (const float phoneHeightBeforeLift : {0.7f, 1.5f})
+          for (const float streetDetectionRange : {0.0f, 8.0f, 100.0f}) {
             SCOPED_TRACE(Format("{0} m deep, tracking case {1}, lifted at {2} m from {3} m, street found for {4} m",
-                                depth, static_cast<int>(trackingCase), east, lifted, found));
-            Surroundings->Street = 0;
-            Surroundings->VisibleRange = found;
-            Begin({{0, -0.5f, 40, 0.5f, -depth}});
+                                trenchDepth, static_cast<int>(trackingCase), metresEastOfEdge, phoneHeightBeforeLift,
+                                streetDetectionRange));
+            Surroundings->StreetHeight = 0;
+            Surroundings->StreetDetectionRange = streetDetectionRange;
+            StartOnStreet({{0, -0.5f, 40, 0.5f, -trenchDepth}});
             if (trackingCase == RelocalisationFails) {
               Corrector->ResetGround();
-              Surroundings->Street = 0.2f;
+              Surroundings->StreetHeight = 0.2f;
             } else if (trackingCase == PhoneIsLocked) {
               Corrector->Reset();
-              Surroundings->Street = 0.7f;
+              Surroundings->StreetHeight = 0.7f;
             }
-            const float below = east > 0 ? depth : 0;
-            WalkTo({{east, 0, below + lifted}, {east, 0, below + 1.5f}});
+            const float floorDepth = metresEastOfEdge > 0 ? trenchDepth : 0;
+            WalkTo(
+                {{metresEastOfEdge, 0, floorDepth + phoneHeightBeforeLift}, {metresEastOfEdge, 0, floorDepth + 1.5f}});
             if (trackingCase == PhoneIsLocked) Calibrate();
-            Highest = Lowest = Surroundings->Street;
-            WalkTo({{0.5f, 0, depth + 1.5f},
+            HighestGround = LowestGround = Surroundings->StreetHeight;
+            WalkTo({{0.5f, 0, trenchDepth + 1.5f},
                     {1, 0},
                     {5, 0},
                     {5, 0, 0.4f},
                     {7, 0},
-                    {7, 0, depth + 1.5f},
+                    {7, 0, trenchDepth + 1.5f},
                     {7, 1.5f},
                     {7, 3}});
-            EXPECT_GT(Lowest, Surroundings->Street - MAX_ERROR);
-            EXPECT_LT(Highest, Surroundings->Street + MAX_ERROR);
+            EXPECT_GT(LowestGround, Surroundings->StreetHeight - MAX_HEIGHT_ERROR);
+            EXPECT_LT(HighestGround, Surroundings->StreetHeight + MAX_HEIGHT_ERROR);
           }
 }
 
 TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
-  const auto cars = [](float height) {
+  const auto parkedCars = [](float height) {
     return std::vector<Block>{{-2.5f, 0.5f, 2, 2.4f, height}, {-2.5f, -2.4f, 2, -0.5f, height}};
   };
-  std::vector<Block> cellar = Steps(-2.7f, 0.6f);
+  std::vector<Block> cellar = BuildSteps(-2.7f, 0.6f);
   cellar.push_back({4, -9, 40, 9, -2.7f});
-  constexpr float STREET = 0;
+  constexpr float STREET_HEIGHT = 0;
   const struct {
-    const char* What;
-    std::vector<Block> Site;
+    const char* CaseName;
+    std::vector<Block> Blocks;
     std::vector<Waypoint> Path;
-    float Ground;  // height of the ground at the end
-  } cases[]{{"in a pit", {{-1.5f, -1.5f, 1.5f, 1.5f, -1.5f}}, {{-1.2f, 0}, {0, 0}, {1.2f, 1.2f}, {1.2f, -1}}, STREET},
-            {"between parked cars", cars(1.5f), {{-4, 0}, {0, 0}, {0, 0}}, STREET},
-            {"the phone over a bonnet", cars(1), {{-4, 0}, {0, 0}, {0, 0.7f, 0.5f}, {0, 0.7f, 0.5f}}, STREET},
-            {"over a hedge", {{0, -20, 1, 20, 1}}, {{-0.4f, 0}, {0.3f, 0, 0.6f}, {0.3f, 5, 0.6f}}, STREET},
-            {"in a wall's corner", {{0, -9, 9, 9, 2}, {-9, 0, 9, 9, 2}}, {{-0.4f, -0.4f}, {-0.4f, -0.4f}}, STREET},
-            {"on a bridge", {{0, -20, 15, 20, -3}, {0, -1, 15, 1, 0}}, {{-1, 0}, {14, 0}}, STREET},
-            {"along a terrace's edge", {{-20, 0.5f, 40, 20, -1.5f}}, {{-1, 0}, {14, 0}}, STREET},
-            {"up wide stairs", Steps(3.4f, 4), {{-1, 0}, {2.9f, 0}}, 2},
-            {"on the terrace above", Steps(3.4f, 4), {{-1, 0}, {10, 0}}, 3.4f},
-            {"up a ramp", Steps(1, 1.2f, 0.02f), {{-1, 0}, {14, 0}}, 0.94f},
-            {"in a cellar", cellar, {{-1, 0}, {12, 0}}, -2.7f},
-            {"in a wide pit's corner", Steps(-1.5f, 2.5f, 0.07f), {{-1, 0}, {14, 0}, {14, 2.2f}}, -1.5f},
-            {"out of it by a ladder",
-             Steps(-1.5f, 2.5f, 0.07f),
-             {{-1, 0}, {14, 0}, {14, 2.2f}, {14, 2.3f, 2.8f}, {14, 2.9f}},
-             STREET}};
-  for (const auto& [what, site, path, ground] : cases) {
-    SCOPED_TRACE(what);
-    Begin(site);
+    float GroundHeight;  // height of the ground at the end
+  } cases[]{
+      {"in a pit", {{-1.5f, -1.5f, 1.5f, 1.5f, -1.5f}}, {{-1.2f, 0}, {0, 0}, {1.2f, 1.2f}, {1.2f, -1}}, STREET_HEIGHT},
+      {"between parked cars", parkedCars(1.5f), {{-4, 0}, {0, 0}, {0, 0}}, STREET_HEIGHT},
+      {"the phone over a bonnet", parkedCars(1), {{-4, 0}, {0, 0}, {0, 0.7f, 0.5f}, {0, 0.7f, 0.5f}}, STREET_HEIGHT},
+      {"over a hedge", {{0, -20, 1, 20, 1}}, {{-0.4f, 0}, {0.3f, 0, 0.6f}, {0.3f, 5, 0.6f}}, STREET_HEIGHT},
+      {"in a wall's corner", {{0, -9, 9, 9, 2}, {-9, 0, 9, 9, 2}}, {{-0.4f, -0.4f}, {-0.4f, -0.4f}}, STREET_HEIGHT},
+      {"on a bridge", {{0, -20, 15, 20, -3}, {0, -1, 15, 1, 0}}, {{-1, 0}, {14, 0}}, STREET_HEIGHT},
+      {"along a terrace's edge", {{-20, 0.5f, 40, 20, -1.5f}}, {{-1, 0}, {14, 0}}, STREET_HEIGHT},
+      {"up wide stairs", BuildSteps(3.4f, 4), {{-1, 0}, {2.9f, 0}}, 2},
+      {"on the terrace above", BuildSteps(3.4f, 4), {{-1, 0}, {10, 0}}, 3.4f},
+      {"up a ramp", BuildSteps(1, 1.2f, 0.02f), {{-1, 0}, {14, 0}}, 0.94f},
+      {"in a cellar", cellar, {{-1, 0}, {12, 0}}, -2.7f},
+      {"in a wide pit's corner", BuildSteps(-1.5f, 2.5f, 0.07f), {{-1, 0}, {14, 0}, {14, 2.2f}}, -1.5f},
+      {"out of it by a ladder",
+       BuildSteps(-1.5f, 2.5f, 0.07f),
+       {{-1, 0}, {14, 0}, {14, 2.2f}, {14, 2.3f, 2.8f}, {14, 2.9f}},
+       STREET_HEIGHT}};
+  for (const auto& [caseName, blocks, path, expectedHeight] : cases) {
+    SCOPED_TRACE(caseName);
+    StartOnStreet(blocks);
     WalkTo(path);
-    EXPECT_NEAR(Ground, ground, 0.05f);
+    EXPECT_NEAR(GroundHeight, expectedHeight, 0.05f);
   }
 }
 
-TEST_F(MeasuredGroundTest, GroundStaysBelowLiftingPlatform) {
-  for (const float top : {1.0f, 8.0f}) {  // heights of a stepladder and a lifting platform
-    Begin({});
-    for (float height = 0.25f; height <= top; height += 0.25f) {
-      Surroundings->PlatformHeight = height;
+TEST_F(MeasuredGroundTest, LiftingPlatformIsNotTheGround) {
+  for (const float maxPlatformHeight : {1.0f, 8.0f}) {  // heights of a stepladder and a lifting platform
+    StartOnStreet({});
+    for (float platformHeight = 0.25f; platformHeight <= maxPlatformHeight; platformHeight += 0.25f) {
+      Surroundings->PlatformHeight = platformHeight;
       WalkTo({LastWaypoint.East + 0.1f, LastWaypoint.North});
-      EXPECT_NEAR(Ground, 0, TOLERANCE) << height;
+      EXPECT_NEAR(GroundHeight, 0, TOLERANCE) << platformHeight;
     }
     Surroundings->PlatformHeight = 0;
   }
 }
 
-// On wet asphalt, tracking finds no surface, only the soil of a trench. After ten metres, this counts as the ground.
-TEST_F(MeasuredGroundTest, OtherFloorBecomesGroundAfterTenMetres) {
-  Surroundings->VisibleRange = 4;
-  Begin({{30, -0.5f, 60, 0.5f, -1.2f}});
+// On wet asphalt, tracking finds no surface, only the floor of a trench. After a walk of ten metres in the trench, its
+// floor counts as the ground.
+TEST_F(MeasuredGroundTest, TrenchFloorBecomesGroundAfterTenMetres) {
+  Surroundings->StreetDetectionRange = 4;
+  StartOnStreet({{30, -0.5f, 60, 0.5f, -1.2f}});
   WalkTo({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
-  EXPECT_NEAR(Ground, 0, 0.01f);
-  Corrector->Jump(UP * 0.3f);  // tracking has corrected its map
-  Surroundings->Street = 0.3f;
+  EXPECT_NEAR(GroundHeight, 0, 0.01f);
+  Corrector->OnTrackingJumped(UP * 0.3f);  // tracking has corrected its map
+  Surroundings->StreetHeight = 0.3f;
   WalkTo({39, 0});
-  EXPECT_NEAR(Ground, 0.3f, 0.01f);
+  EXPECT_NEAR(GroundHeight, 0.3f, 0.01f);
   WalkTo({42, 0});
-  EXPECT_NEAR(Ground, -0.9f, 0.01f);
+  EXPECT_NEAR(GroundHeight, -0.9f, 0.01f);
 }
 
-// From the trench, tracking finds no asphalt, only a low step behind the user. It must not count as the street.
+// From the trench, tracking finds no asphalt, only a low step behind the user. This step must not count as the street.
 TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
-  Begin({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
-  Surroundings->VisibleRange = 7;
+  StartOnStreet({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
+  Surroundings->StreetDetectionRange = 7;
   WalkTo({{-0.5f, 0}, {1, 0, 2.7f}, {1, 0}, {2.2f, 0}, {5, 0}});
-  EXPECT_NEAR(Lowest, 0, 0.01f);
-  EXPECT_NEAR(Ground, 0, 0.01f);
+  EXPECT_NEAR(LowestGround, 0, 0.01f);
+  EXPECT_NEAR(GroundHeight, 0, 0.01f);
 }
 
-// For some seconds after each calibration, there is no terrain. The ground must be found without it.
+// For some seconds after each calibration, there is no terrain. The ground must be found without terrain.
 TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
-  Surroundings->Slope = 0.3f;
-  Begin({{0, -0.5f, 40, 0.5f, -1.2f}});
+  Surroundings->StreetSlope = 0.3f;
+  StartOnStreet({{0, -0.5f, 40, 0.5f, -1.2f}});
   WalkTo({{-1, 0}, {3, 0, 2.7f}, {3, 0}, {3, 0, 0.5f}, {6, 0}});
-  EXPECT_NEAR(Ground, 0, 0.1f);
+  EXPECT_NEAR(GroundHeight, 0, 0.1f);
 }
 
 // With a new origin, any floor counts as the ground until most surfaces around the user are found, or until the user
@@ -260,16 +273,16 @@ TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
 TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
   const std::vector<Block> trench{{0, -0.5f, 60, 0.5f, -1.2f}};
   for (const bool isCalibrated : {false, true}) {
-    Begin(trench);
-    Surroundings->VisibleRange = 3;
+    StartOnStreet(trench);
+    Surroundings->StreetDetectionRange = 3;
     Corrector->Reset();
-    if (isCalibrated) Corrector->Calibrated();
-    MeasureAt({-4.1f, -3});  // where three surfaces are found
+    if (isCalibrated) Corrector->OnCalibrated();
+    MeasureAt({-4.1f, -3});  // finds a surface in only three of eight directions, which is no majority
     WalkTo({3, 0});
-    EXPECT_NEAR(Ground, isCalibrated ? 0 : -1.2f, 0.01f);
-    Surroundings->VisibleRange = 100;
+    EXPECT_NEAR(GroundHeight, isCalibrated ? 0 : -1.2f, 0.01f);
+    Surroundings->StreetDetectionRange = 100;
     WalkTo({3, 0});
-    EXPECT_NEAR(Ground, 0, 0.01f);
+    EXPECT_NEAR(GroundHeight, 0, 0.01f);
   }
 }
 

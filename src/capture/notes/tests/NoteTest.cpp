@@ -52,26 +52,26 @@ class NoteTest : public OrganisationTest {
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     camera->SetEuler({0, 90, 0});
-    SceneObject& scene = Owner->Object();
-    scene.Add<DisplayOrientation>();
-    scene.Add<TrackingWatch>();
-    Notifications = &scene.Add<TestNotificationManager>();
-    auto& location = scene.Add<UserLocationManager>();
-    location.Init(&scene.Add<TestRoot>());
-    location.UpdateOriginLocation({51.5, -0.125, 46});
+    SceneObject& hostObject = RoutineHost->Object();
+    hostObject.Add<DisplayOrientation>();
+    hostObject.Add<TrackingWatch>();
+    Notifications = &hostObject.Add<TestNotificationManager>();
+    auto& locationManager = hostObject.Add<UserLocationManager>();
+    locationManager.Init(&hostObject.Add<TestRoot>());
+    locationManager.UpdateOriginLocation({51.5, -0.125, 46});
     Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
-    OpenNote();
+    OpenNoteScreen();
   }
-  void OpenNote() {
+  void OpenNoteScreen() {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
-    Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
-    Note->Init(&Owner->Object().GetOrAdd<Cursor>());
+    Note->ReportingFinished.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
+    Note->Init(&RoutineHost->Object().GetOrAdd<Cursor>());
     ASSERT_TRUE(WaitForState(CapturingPhoto));
   }
   bool WaitForState(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsScreenVisible(state); }, seconds);
   }
-  // True if the state's screen is visible. This takes some frames after the state has started.
+  // Checks the screens for photos and videos, because they appear some frames after their state has started.
   bool IsScreenVisible(ReportState state) const {
     if (state == CapturingPhoto) return Note->CapturingScreen->IsActive();
     if (state == VideoRecording) return Note->VideoRecordingScreen->IsActive();
@@ -95,16 +95,16 @@ class NoteTest : public OrganisationTest {
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   }
-  void Retake(bool isVideo) {
+  void RequestRetake(bool isVideo) {
     isVideo ? Note->RetakeVideoRequested() : Note->RetakePhotoRequested();
     ASSERT_TRUE(WaitForState(CapturingPhoto));
   }
-  void FailToStartVideo() {
+  void StartVideoWithError() {
     CurrentPhone().VideoRecorder = std::make_shared<FailingRecorder>();
     Note->RecordVideoButtonPressed();
     Wait(0.5);
     ASSERT_TRUE(WaitForState(CapturingPhoto));
-    CurrentPhone().VideoRecorder = Phone.TestRecorder;
+    CurrentPhone().VideoRecorder = Phone.VideoRecorder;
   }
   void WalkAndTurn(float north, float heading) {
     SceneObject& camera = Camera::Main()->Object();
@@ -112,7 +112,7 @@ class NoteTest : public OrganisationTest {
     camera.SetEuler({0, heading, 0});
     Rig.RunFrames(2);
   }
-  void RecordVoice(double seconds) {
+  void StartVoiceRecording(double seconds) {
     Note->RecordButtonPressed();
     ASSERT_TRUE(Rig.RunUntil([&] { return Note->RecordScreen->IsRecording(); }, 5));
     Wait(seconds);
@@ -130,14 +130,14 @@ class NoteTest : public OrganisationTest {
   }
   // Returns the uploaded files and the notes that the server has accepted, the oldest first. A note is its JSON text.
   std::vector<std::string> ReceivedFilesAndNotes() const {
-    std::vector<std::string> received;
+    std::vector<std::string> filesAndNotes;
     for (const DemoServer::Request& request : Server.Requests()) {
       if (request.Status != 200) continue;
       if (request.Target.starts_with("/api/media/"))
-        received.push_back(request.Target.substr(11, request.Target.find('?') - 11) + " " + request.Body);
-      if (request.Target.find("/api/reports") == 0) received.push_back(request.Body);
+        filesAndNotes.push_back(request.Target.substr(11, request.Target.find('?') - 11) + " " + request.Body);
+      if (request.Target.find("/api/reports") == 0) filesAndNotes.push_back(request.Body);
     }
-    return received;
+    return filesAndNotes;
   }
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
@@ -146,49 +146,51 @@ class NoteTest : public OrganisationTest {
   Ref<ReportCreationController> Note;
 };
 
-TEST_F(NoteTest, SendsPhotoWithAllOtherContent) {
-  EXPECT_TRUE(Phone.Screen->IsLocked);
+TEST_F(NoteTest, SendsPhotoCommentVoiceMessageAndLink) {
+  EXPECT_TRUE(Phone.Screen->IsOrientationLocked);
   TakePhoto();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
-  TakePhoto();  // this photo is sent
-  EXPECT_FALSE(Phone.Screen->IsLocked);
+  TakePhoto();  // replaces the first photo
+  EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
   Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
-  RecordVoice(2.5);
+  StartVoiceRecording(2.5);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->LinkReportButtonClicked();
   ASSERT_TRUE(WaitForState(LinkingReport));
-  const auto valve = std::make_shared<PlacemarkBaseDataViewModel>();
-  valve->Id = "valve-7";
-  valve->DataSourceSlug = "water";
-  Note->ObjectSelected(valve);
+  const auto valvePlacemark = std::make_shared<PlacemarkBaseDataViewModel>();
+  valvePlacemark->Id = "valve-7";
+  valvePlacemark->DataSourceSlug = "water";
+  Note->ObjectSelected(valvePlacemark);
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitUntilClosed());
 
-  const std::vector<std::string> received = ReceivedFilesAndNotes();
-  ASSERT_EQ(received.size(), 3u);
-  EXPECT_THAT(received[0], HasSubstr("ReportsImage"));
-  EXPECT_THAT(received[0], HasSubstr("_n.jpg"));
-  EXPECT_THAT(received[1], HasSubstr("NotesAudio"));
-  EXPECT_THAT(received[1], HasSubstr("audio/vnd.wave"));
-  const JsonDocument note(received[2]);
-  const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
-  EXPECT_EQ(text("Latitude"), "51.5");
-  EXPECT_EQ(text("TextMessage"), "Leak at the joint");
-  EXPECT_EQ(text("ObjectId"), "valve-7");
-  EXPECT_EQ(text("VideoRecord"), "");
-  EXPECT_THAT(text("Screenshot"), HasSubstr("/files/"));
-  EXPECT_THAT(text("AudioMessage"), HasSubstr("CapturedSound"));
-  EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 90, 0.01);
+  const std::vector<std::string> filesAndNotes = ReceivedFilesAndNotes();
+  ASSERT_EQ(filesAndNotes.size(), 3u);
+  EXPECT_THAT(filesAndNotes[0], HasSubstr("ReportsImage"));
+  EXPECT_THAT(filesAndNotes[0], HasSubstr("_n.jpg"));
+  EXPECT_THAT(filesAndNotes[1], HasSubstr("NotesAudio"));
+  EXPECT_THAT(filesAndNotes[1], HasSubstr("audio/vnd.wave"));
+  const JsonDocument sentNote(filesAndNotes[2]);
+  const auto noteFieldText = [&](const char* name) {
+    return std::string(sentNote.Root().RequiredMember(name).AsText());
+  };
+  EXPECT_EQ(noteFieldText("Latitude"), "51.5");
+  EXPECT_EQ(noteFieldText("TextMessage"), "Leak at the joint");
+  EXPECT_EQ(noteFieldText("ObjectId"), "valve-7");
+  EXPECT_EQ(noteFieldText("VideoRecord"), "");
+  EXPECT_THAT(noteFieldText("Screenshot"), HasSubstr("/files/"));
+  EXPECT_THAT(noteFieldText("AudioMessage"), HasSubstr("CapturedSound"));
+  EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 90, 0.01);
   EXPECT_THAT(Notifications->Texts, ElementsAre("The note was sent."));
   EXPECT_FALSE(Loader->IsShown());
 }
 
 TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
   for (const bool isVideo : {false, true}) {
-    if (!Note) OpenNote();
+    if (!Note) OpenNoteScreen();
     WalkAndTurn(12, 30);
     if (isVideo) {
       StartVideo(0.4);
@@ -201,164 +203,168 @@ TEST_F(NoteTest, SendsPositionAndHeadingOfPhotoOrVideo) {
     WalkAndTurn(0, 200);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isVideo;
-    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isVideo;
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    EXPECT_NEAR((ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1)
+        << isVideo;
+    EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01) << isVideo;
   }
 }
 
-TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
-  int sentCount = 0;
+TEST_F(NoteTest, CancelledRetakeKeepsPhotoOrVideo) {
+  int sentNoteCount = 0;
   const struct {
     const char* Description;
-    std::function<void()> Event;  // happens while the user takes a new photo or video
+    std::function<void()> EventDuringRetake;  // happens while the user takes a new photo or video
   } cases[]{{"no event", [] {}},
             {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
-            {"a video cannot start", [&] { FailToStartVideo(); }},
+            {"a video cannot start", [&] { StartVideoWithError(); }},
             {"a video cannot be finished", [&] {
-               Phone.TestRecorder->Failure = "The disk is full.";
+               Phone.VideoRecorder->Failure = "The disk is full.";
                StartVideo(0.4);
                Note->StopVideoRecordingButtonPressed();
                Note->SubmitButtonPressed();  // the user tries to send the note with the new video
                Wait(0.5);
                ASSERT_TRUE(WaitForState(CapturingPhoto));
-               EXPECT_EQ(Requested("/api/reports"), sentCount);
-               Phone.TestRecorder->Failure.clear();
+               EXPECT_EQ(RequestCount("/api/reports"), sentNoteCount);
+               Phone.VideoRecorder->Failure.clear();
              }}};
   for (const bool isVideo : {false, true})
-    for (const auto& [description, event] : cases) {
+    for (const auto& [description, eventDuringRetake] : cases) {
       SCOPED_TRACE(Format("{0} {1}", isVideo, description));
-      if (!Note) OpenNote();
+      if (!Note) OpenNoteScreen();
       WalkAndTurn(12, 30);
       TakePhotoOrVideo(isVideo);
       Rig.RunFrames(2);
-      const bool isLocked = Phone.Screen->IsLocked;
-      Retake(isVideo);
+      const bool wasOrientationLocked = Phone.Screen->IsOrientationLocked;
+      RequestRetake(isVideo);
       WalkAndTurn(20, 90);
-      event();
+      eventDuringRetake();
       Note->CancelButtonPressed();
       ASSERT_TRUE(WaitForState(ReportEditing));
       EXPECT_TRUE((isVideo ? Note->VideoPreviewPanel : Note->PhotoPreviewPanel)->IsActive());
-      EXPECT_EQ(Phone.Screen->IsLocked, isLocked);
+      EXPECT_EQ(Phone.Screen->IsOrientationLocked, wasOrientationLocked);
       Note->SubmitButtonPressed();
       ASSERT_TRUE(WaitUntilClosed());
-      const JsonDocument note(ReceivedFilesAndNotes().back());
-      const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
-      ++sentCount;
-      EXPECT_EQ(text("Screenshot").empty(), isVideo);
-      EXPECT_EQ(text("VideoRecord").empty(), !isVideo);
-      EXPECT_NEAR((ParseDouble(text("Latitude")).value() - 51.5) * 111250, 12, 0.1);
-      EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01);
+      const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+      const auto noteFieldText = [&](const char* name) {
+        return std::string(sentNote.Root().RequiredMember(name).AsText());
+      };
+      ++sentNoteCount;
+      EXPECT_EQ(noteFieldText("Screenshot").empty(), isVideo);
+      EXPECT_EQ(noteFieldText("VideoRecord").empty(), !isVideo);
+      EXPECT_NEAR((ParseDouble(noteFieldText("Latitude")).value() - 51.5) * 111250, 12, 0.1);
+      EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), 30, 0.01);
       EXPECT_EQ(VideoFileCount(), 0u);
     }
 }
 
-// In the first seconds after unlocking, the scene may still be at the last site. The note then needs the GNSS position.
+// After unlocking, the scene may still be at the previous site for some seconds. Notes then need the GNSS position.
 TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
-  SceneObject& scene = Owner->Object();
-  scene.Add<PhoneLocator>();
-  auto& receiver = scene.Add<TestReceiver>();
-  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  SceneObject& hostObject = RoutineHost->Object();
+  hostObject.Add<PhoneLocator>();
+  auto& gnssReceiver = hostObject.Add<TestReceiver>();
+  auto& accuracyManager = hostObject.Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
-  const auto fixAt = [](double north) {
-    GnssMetaInfo meta;
-    meta.IsValid = north != NO_FIX;
-    meta.HorizontalAccuracy = 4;
-    return GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, meta);
+  const auto createFixAt = [](double north) {
+    GnssMetaInfo fixInformation;
+    fixInformation.IsValid = north != NO_FIX;
+    fixInformation.HorizontalAccuracy = 4;
+    return GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, fixInformation);
   };
   const struct {
     const char* Description;
-    bool IsUncertain;
-    double FixAtPhoto, FixAtSending;
-    bool HasNewOrigin;
-    double Metres;
+    bool IsSceneUncertain;
+    double GnssNorthAtPhoto, GnssNorthAtSending;
+    bool IsTrackingOriginChanged;
+    double ExpectedMetresNorth;
   } cases[]{{"the scene is reliable", false, 250, 250, false, 0},
             {"GNSS has a fix at the photo", true, 250, 400, false, 250},
             {"GNSS has a fix only later", true, NO_FIX, 250, false, 240},
             {"GNSS has a fix only after a drive", true, NO_FIX, 250, true, 0}};
-  for (const auto& [description, isUncertain, fixAtPhoto, fixAtSending, hasNewOrigin, metres] : cases) {
-    if (!Note) OpenNote();
+  for (const auto& [description, isSceneUncertain, gnssNorthAtPhoto, gnssNorthAtSending, isTrackingOriginChanged,
+                    expectedMetresNorth] : cases) {
+    if (!Note) OpenNoteScreen();
     Camera::Main()->Object().SetPosition({0, 0, 0});
     accuracyManager.MarkSceneReliable();
-    if (isUncertain) accuracyManager.MarkPositionUncertain();
-    receiver.Fix = fixAt(fixAtPhoto);
+    if (isSceneUncertain) accuracyManager.MarkPositionUncertain();
+    gnssReceiver.Fix = createFixAt(gnssNorthAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // the user walks on while typing
-    if (hasNewOrigin) CurrentPhone().Ar->OriginChanged.Invoke();
-    receiver.Fix = fixAt(fixAtSending);
+    if (isTrackingOriginChanged) CurrentPhone().Ar->OriginChanged.Invoke();
+    gnssReceiver.Fix = createFixAt(gnssNorthAtSending);
     Wait(15);  // waits until GNSS has started
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
-    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, metres, 0.1) << description;
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    const double latitude = ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value();
+    EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, expectedMetresNorth, 0.1) << description;
   }
 }
 
 // When the photo is taken, the fix is inaccurate (60 m), the compass does not work, and the scene's heading is wrong by
 // 40 degrees. Better values arrive before the note is sent.
 TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
-  SceneObject& scene = Owner->Object();
-  scene.Add<PhoneLocator>();
-  auto& receiver = scene.Add<TestReceiver>();
-  auto& compass = scene.Add<TestCompass>();
-  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
-  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  SceneObject& hostObject = RoutineHost->Object();
+  hostObject.Add<PhoneLocator>();
+  auto& gnssReceiver = hostObject.Add<TestReceiver>();
+  auto& compass = hostObject.Add<TestCompass>();
+  auto& accuracyManager = hostObject.Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250;
-  const auto setFix = [&](double north, double metres) {
-    receiver.Fix =
-        GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = metres});
+  const auto setGnssFix = [&](double north, double accuracy) {
+    gnssReceiver.Fix =
+        GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {}, {.IsValid = true, .HorizontalAccuracy = accuracy});
   };
   for (const bool isSceneReliable : {false, true}) {
-    if (!Note) OpenNote();
+    if (!Note) OpenNoteScreen();
     accuracyManager.MarkSceneReliable();
     accuracyManager.MarkSceneUncertain();
     compass.IsRunning = false;
-    setFix(545, 60);
+    setGnssFix(545, 60);
     Camera::Main()->Object().SetEuler({0, 30, 0});
     TakePhoto();
     Camera::Main()->Object().SetEuler({0, 200, 0});  // the user turns after the photo
-    Retake(false);
-    FailToStartVideo();
+    RequestRetake(false);
+    StartVideoWithError();
     Note->CancelButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
     compass.IsRunning = true;
     compass.Heading = 240;
-    setFix(500, 4);
+    setGnssFix(500, 4);
     Wait(15);
     if (isSceneReliable) accuracyManager.MarkSceneReliable();
     Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
-    const JsonDocument note(ReceivedFilesAndNotes().back());
-    const double latitude = ParseDouble(note.Root().Required("Latitude").AsText()).value();
+    const JsonDocument sentNote(ReceivedFilesAndNotes().back());
+    const double latitude = ParseDouble(sentNote.Root().RequiredMember("Latitude").AsText()).value();
     EXPECT_NEAR((latitude - 51.5) * METRES_PER_DEGREE, isSceneReliable ? 0 : 500, 0.1);
-    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
+    EXPECT_NEAR(sentNote.Root().RequiredMember("Azimuth").As<double>(), isSceneReliable ? 30 : 70, 0.01);
   }
 }
 
-TEST_F(NoteTest, ButtonPauseAndTimeLimitStopVideo) {
-  const float maxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
-  const std::vector<std::pair<const char*, std::function<void()>>> waysToStop{
+TEST_F(NoteTest, TimeLimitOrLeavingAppStopsVideo) {
+  const float originalMaxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
+  const std::vector<std::pair<const char*, std::function<void()>>> stopCauses{
       {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
       {"pause", [&] { Note->OnPause(true); }},
       {"maximum length", [&] { Rig.Wait(1); }}};
-  for (const auto& [name, stop] : waysToStop) {
-    const bool isMaxLength = name == std::string("maximum length");
+  for (const auto& [stopCause, stopVideo] : stopCauses) {
+    const bool isStoppedAtMaxLength = stopCause == std::string("maximum length");
     StartVideo(0.4);
-    stop();
-    ASSERT_TRUE(WaitForState(ReportEditing)) << name;
-    EXPECT_NEAR(Phone.TestRecorder->FrameSeconds.back(), isMaxLength ? 1 : 0.4, 0.1) << name;
-    EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
+    stopVideo();
+    ASSERT_TRUE(WaitForState(ReportEditing)) << stopCause;
+    EXPECT_NEAR(Phone.VideoRecorder->FrameTimes.back(), isStoppedAtMaxLength ? 1 : 0.4, 0.1) << stopCause;
+    EXPECT_EQ(Phone.VideoRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
-    EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isMaxLength ? "00 : 01" : "00 : 00"));
+    EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isStoppedAtMaxLength ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
-    EXPECT_EQ(VideoFileCount(), 1u) << name;
-    Retake(true);
-    EXPECT_EQ(VideoFileCount(), 1u) << name;  // the old file is kept until there is a new video
+    EXPECT_EQ(VideoFileCount(), 1u) << stopCause;
+    RequestRetake(true);
+    EXPECT_EQ(VideoFileCount(), 1u) << stopCause;  // the old video is kept until the new one is complete
   }
-  AppSettings::Instance().VideoRecordingMaxLength = maxLength;
+  AppSettings::Instance().VideoRecordingMaxLength = originalMaxLength;
 }
 
 TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
@@ -367,7 +373,7 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   StartVideo(0.2);
   Note->StopVideoRecordingButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
-  Retake(true);
+  RequestRetake(true);
   Note->CancelButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
@@ -381,24 +387,25 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   EXPECT_THAT(ReceivedFilesAndNotes()[0], HasSubstr("ReportsVideo"));
   EXPECT_THAT(ReceivedFilesAndNotes()[0], HasSubstr("video/mp4, 4 bytes"));
   EXPECT_EQ(VideoFileCount(), 0u);
-  EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsLocked);
+  EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsOrientationLocked);
 }
 
-// If a note is discarded while its video is being finished, the file must be deleted and not be added to the next note.
-TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
+// The user discards the note, or replaces the video by a photo, while the video's file is being finished. The file must
+// then be deleted, and not be added to the next note.
+TEST_F(NoteTest, DeletesDiscardedVideoWhenFinished) {
   const auto recorder = std::make_shared<DelayedRecorder>();
   CurrentPhone().VideoRecorder = recorder;
-  for (const bool isDiscarded : {true, false}) {
+  for (const bool isNoteDiscarded : {true, false}) {
     StartVideo(0.2);
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
-    if (isDiscarded) {
+    if (isNoteDiscarded) {
       Note->DismissChangesButtonPressed();
       ClickDialogButton("DISCARD");
       ASSERT_TRUE(WaitUntilClosed());
-      OpenNote();
+      OpenNoteScreen();
     } else {
-      Retake(true);
+      RequestRetake(true);
       TakePhoto();
     }
     recorder->FinishNow();
@@ -411,19 +418,19 @@ TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
 }
 
 TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
-  Phone.TestRecorder->Failure = "The disk is full.";
-  for (const bool isSentImmediately : {false, true}) {
+  Phone.VideoRecorder->Failure = "The disk is full.";
+  for (const bool isNoteSentImmediately : {false, true}) {
     Notifications->Texts.clear();
     StartVideo(0.2);
     Note->CommentScreen->TextNoteInputField->SetText("Leak");
     Note->StopVideoRecordingButtonPressed();
-    if (isSentImmediately) Note->SubmitButtonPressed();
+    if (isNoteSentImmediately) Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(CapturingPhoto));
     EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("Nothing recorded")));
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   StartVideo(0.2);
-  Phone.TestRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
+  Phone.VideoRecorder->Format.Width = 1;  // the recorder now rejects all frames, because they have another size
   EXPECT_TRUE(WaitForState(CapturingPhoto, 0.8)) << "a recording without frames must stop by itself";
   Note->CancelButtonPressed();  // the user must confirm this, because the note has a comment
   Rig.Wait(0.4);
@@ -436,35 +443,37 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
   StartVideo(0.2);
   Note->StopVideoRecordingButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->CommentScreen->TextNoteInputField->SetText("Leak");
-  for (const char* path : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
+  for (const char* failingPath : {"ReportsVideo", "NotesAudio", "/api/reports"}) {
     Notifications->Texts.clear();
-    Server.Fail({.Path = path, .Status = 500});
+    Server.AddFault({.Path = failingPath, .Status = 500});
     Note->SubmitButtonPressed();
-    ASSERT_TRUE(WaitForState(SendingNote)) << path;
-    ASSERT_TRUE(WaitForState(ReportEditing, 30)) << path;
-    EXPECT_EQ(Notifications->Texts.size(), 1u) << path;
-    EXPECT_FALSE(Loader->IsShown()) << path;
+    ASSERT_TRUE(WaitForState(SendingNote)) << failingPath;
+    ASSERT_TRUE(WaitForState(ReportEditing, 30)) << failingPath;
+    EXPECT_EQ(Notifications->Texts.size(), 1u) << failingPath;
+    EXPECT_FALSE(Loader->IsShown()) << failingPath;
     Server.ClearFaults();
   }
   EXPECT_EQ(ReceivedFilesAndNotes().size(), 2u);
-  RecordVoice(1);  // only this new voice message is uploaded, not the video again
+  StartVoiceRecording(1);  // the next attempt must upload this new message, but not the video again
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitUntilClosed());
-  const auto received = ReceivedFilesAndNotes();
-  ASSERT_EQ(received.size(), 4u);
-  EXPECT_THAT(received[2], HasSubstr("NotesAudio"));
-  EXPECT_THAT(received[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
+  const auto filesAndNotes = ReceivedFilesAndNotes();
+  ASSERT_EQ(filesAndNotes.size(), 4u);
+  EXPECT_THAT(filesAndNotes[2], HasSubstr("NotesAudio"));
+  EXPECT_THAT(filesAndNotes[3], AllOf(HasSubstr("Leak"), HasSubstr("film_"), HasSubstr("CapturedSound")));
 }
 
-TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
-  const auto recordVoice = [&] {
-    RecordVoice(1);
+// The server refuses the note after its files were uploaded. The next attempt must send the new photo, video or voice
+// message, not the one that was uploaded before.
+TEST_F(NoteTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
+  const auto recordVoiceMessage = [&] {
+    StartVoiceRecording(1);
     Note->StopButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
@@ -473,24 +482,24 @@ TEST_F(NoteTest, SendsNewPhotoOrVideoAfterFailedAttempt) {
     Note->StopVideoRecordingButtonPressed();
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
-  const auto send = [&] {
-    Server.Fail({.Path = "/api/reports", .Status = 500, .Times = 1});
+  const auto sendNoteWithError = [&] {
+    Server.AddFault({.Path = "/api/reports", .Status = 500, .Times = 1});
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(SendingNote));
     ASSERT_TRUE(WaitForState(ReportEditing));
   };
   TakePhoto();
-  recordVoice();
-  send();  // uploads the files 1 and 2
+  recordVoiceMessage();
+  sendNoteWithError();  // uploads the photo as /files/1/ and the voice message as /files/2/
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();
-  recordVoice();
-  send();
+  recordVoiceMessage();
+  sendNoteWithError();
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();
-  send();
+  sendNoteWithError();
   Note->RetakeVideoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   recordVideo();
@@ -511,7 +520,7 @@ struct SlowNoteTest : NoteTest {
 
 TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
   TakePhoto();
-  Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
+  Server.AddFault({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
   Note->SubmitButtonPressed();
   const auto cancelButton = [&] { return Loader->Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   ASSERT_TRUE(Rig.RunUntil([&] { return cancelButton() && cancelButton()->IsActive(); }, 10));
@@ -525,14 +534,15 @@ TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
   EXPECT_THAT(ReceivedFilesAndNotes().back(), HasSubstr("CapturedImage"));
 }
 
+// If only the upload of the photo has failed, the message must say that the note was not sent.
 TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
   TakePhoto();
-  Server.Fail({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitForState(SendingNote));
   ASSERT_TRUE(WaitForState(ReportEditing, 30));
   EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("may be done already")));
-  Server.Fail({.Path = "ReportsImage", .IsCut = true, .Times = 1});
+  Server.AddFault({.Path = "ReportsImage", .IsResponseCut = true, .Times = 1});
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
   TakePhoto();
@@ -545,13 +555,13 @@ TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
 TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   TakePhoto();
   const auto hasVoiceMessage = [&] { return Note->CommentScreen->AudioButtonPairController->IsMediaRecorded(); };
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->CancelRecordingVoice();
   ASSERT_TRUE(WaitForState(ReportEditing));
   EXPECT_FALSE(hasVoiceMessage() || Microphone->IsRecording());
 
-  Phone.Permissions->Granted.clear();
-  Phone.Permissions->Answer = false;
+  Phone.Permissions->GrantedPermissions.clear();
+  Phone.Permissions->DoesUserAgree = false;
   Note->RecordButtonPressed();
   auto* const permissionScreen = [&]() -> PermissionScreenController* {
     Rig.RunUntil([] { return FindComponent<PermissionScreenController>() != nullptr; }, 5);
@@ -561,9 +571,9 @@ TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
   EXPECT_FALSE(Note->CommentScreen->Object().IsActive());
   permissionScreen->HidePermissionScreen();
   EXPECT_TRUE(Note->CommentScreen->Object().IsActive());
-  Phone.Permissions->Answer = true;
+  Phone.Permissions->DoesUserAgree = true;
 
-  RecordVoice(1);
+  StartVoiceRecording(1);
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   EXPECT_TRUE(hasVoiceMessage());
@@ -582,7 +592,7 @@ TEST_F(NoteTest, CancelOnCameraScreenClosesNote) {
   Note->CancelButtonPressed();
   EXPECT_TRUE(WaitUntilClosed());
   EXPECT_THAT(ReceivedFilesAndNotes(), IsEmpty());
-  EXPECT_FALSE(Phone.Screen->IsLocked);
+  EXPECT_FALSE(Phone.Screen->IsOrientationLocked);
 }
 
 }  // namespace

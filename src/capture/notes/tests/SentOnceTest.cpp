@@ -10,35 +10,40 @@ namespace {
 
 using SentOnceTest = OrganisationTest;
 
-TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
-  const std::string url = Server.Url();
-  const CompaniesApiClient companies(url, SessionProperties());
-  const DataCollectionApiClient collection(url, SessionProperties());
-  const TemplatePtr form = Run(collection.GetTemplates("acme", "north")).Result().front();
-  const FeatureLayerAddress layer{"acme", "north", form->DataSourceSlug, form->FeatureLayerConfigurationId};
-  const auto point = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
+TEST_F(SentOnceTest, DoesNotRepeatRequestWithUnknownOutcome) {
+  const std::string serverUrl = Server.Url();
+  const CompaniesApiClient companiesClient(serverUrl, SessionProperties());
+  const DataCollectionApiClient dataCollectionClient(serverUrl, SessionProperties());
+  const TemplatePtr formTemplate = Run(dataCollectionClient.GetTemplates("acme", "north")).Result().front();
+  const FeatureLayerAddress layerAddress{"acme", "north", formTemplate->DataSourceSlug,
+                                         formTemplate->FeatureLayerConfigurationId};
+  const auto pointGeometry = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
   const struct {
-    const char* Path;
-    std::function<Routine()> Send;
-  } cases[] = {{"/api/reports", [&] { return companies.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
+    const char* RequestPath;
+    std::function<Routine()> CreateRecord;
+  } cases[] = {{"/api/reports", [&] { return companiesClient.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
                {"/teams/north/tags",
                 [&] {
-                  return TagsApiClient(url, SessionProperties())
+                  return TagsApiClient(serverUrl, SessionProperties())
                       .CreateTag("acme", "north", {.Location = Site, .Comment = "Leak"});
                 }},
-               {"/placemarks?", [&] { return collection.CreatePlacemark(layer, form->Template->Id, {}, point); }},
+               {"/placemarks?",
+                [&] {
+                  return dataCollectionClient.CreatePlacemark(layerAddress, formTemplate->Template->Id, {},
+                                                              pointGeometry);
+                }},
                {"/reality-captures/video", [&] {
-                  return RealityCaptureApiClient(url, SessionProperties())
+                  return RealityCaptureApiClient(serverUrl, SessionProperties())
                       .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
                 }}};
-  for (const auto& [path, send] : cases)
+  for (const auto& [requestPath, createRecord] : cases)
     for (const int gatewayStatus : {0, 502, 504}) {
-      SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
-      Run(companies.GetCompanies());  // leaves an open connection, which the next request uses
-      const int earlierRequests = Requested(path);
-      Server.Fail({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
-      EXPECT_TRUE(MayBeStored(Run(send()).Exception()));
-      EXPECT_EQ(Requested(path), earlierRequests + 1);
+      SCOPED_TRACE(Format("{0} {1}", requestPath, gatewayStatus));
+      Run(companiesClient.GetCompanies());  // leaves an open connection, which the next request uses
+      const int requestCountBefore = RequestCount(requestPath);
+      Server.AddFault({.Path = requestPath, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
+      EXPECT_TRUE(MayHaveStoredRecord(Run(createRecord()).Exception()));
+      EXPECT_EQ(RequestCount(requestPath), requestCountBefore + 1);
     }
 }
 

@@ -9,73 +9,74 @@
 namespace plom {
 namespace {
 
-// Returns pictures that are smaller than requested.
-struct TestProvider : IStreetViewProvider {
+// Simulates the server's responses. The pictures are smaller than requested.
+struct TestPictureProvider : IStreetViewProvider {
   mutable std::vector<std::string> Requests;
-  std::size_t PictureCount = 6;
-  mutable int FailureCount = 0;  // failed requests before the next picture
+  std::size_t AllowedRequestCount = 6;  // further requests are refused
+  mutable int PendingFailureCount = 0;  // requests that will fail before the next picture
 
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
                                                        double pitch, double fov) const override {
     Requests.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
-    return Respond(FailureCount-- > 0 ? 0 : Requests.size() <= PictureCount ? 200 : 403);
+    return CreateResponse(PendingFailureCount-- > 0 ? 0 : Requests.size() <= AllowedRequestCount ? 200 : 403);
   }
-  static RoutineOf<std::shared_ptr<Image>> Respond(int status) {
+  static RoutineOf<std::shared_ptr<Image>> CreateResponse(int status) {
     if (status != 200) throw UnexpectedStatus("There is no picture.", status);
     co_yield std::make_shared<Image>(2, 3, WHITE);
   }
 };
 
+// Also checks the directions of the requested pictures, and the retries after failed requests.
 TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
-  const auto provider = std::make_shared<TestProvider>();
-  const auto material = std::make_shared<Material>("Panorama");
-  const CubemapStreetViewVisualizer visualizer(provider, material, 640);
+  const auto pictureProvider = std::make_shared<TestPictureProvider>();
+  const auto panoramaMaterial = std::make_shared<Material>("Panorama");
+  const CubemapStreetViewVisualizer visualizer(pictureProvider, panoramaMaterial, 640);
   EXPECT_FALSE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 300)).IsFaulted());
-  EXPECT_EQ(provider->Requests,
+  EXPECT_EQ(pictureProvider->Requests,
             (std::vector<std::string>{"640x640 300 0 90", "640x640 390 0 90", "640x640 480 0 90", "640x640 570 0 90",
                                       "640x640 300 90 90", "640x640 300 -90 90"}));
-  const TexturePtr cube = material->GetTexture("_Cube");
-  EXPECT_TRUE(cube);
+  const TexturePtr oldTexture = panoramaMaterial->GetTexture("_Cube");
+  EXPECT_TRUE(oldTexture);
 
-  provider->Requests.clear();
-  provider->PictureCount = 3;
+  pictureProvider->Requests.clear();
+  pictureProvider->AllowedRequestCount = 3;
   EXPECT_TRUE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0)).IsFaulted());
-  EXPECT_EQ(provider->Requests.size(), 4u);
-  EXPECT_EQ(material->GetTexture("_Cube"), cube);
+  EXPECT_EQ(pictureProvider->Requests.size(), 4u);
+  EXPECT_EQ(panoramaMaterial->GetTexture("_Cube"), oldTexture);
 
-  provider->Requests.clear();
-  provider->FailureCount = 2;
-  provider->PictureCount = 8;
-  const auto& notifications = Owner->Object().Add<TestNotificationManager>();
-  auto loadingSign = std::make_shared<int>();
-  const std::weak_ptr<int> weakSign = loadingSign;
-  const Task<> retriedTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loadingSign)));
-  RunCoroutine(retriedTask, *Owner);
+  pictureProvider->Requests.clear();
+  pictureProvider->PendingFailureCount = 2;
+  pictureProvider->AllowedRequestCount = 8;
+  const auto& notifications = RoutineHost->Object().Add<TestNotificationManager>();
+  auto loaderToken = std::make_shared<int>();
+  const std::weak_ptr<int> weakLoaderToken = loaderToken;
+  const Task<> loadingTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loaderToken)));
+  RunCoroutine(loadingTask, *RoutineHost);
   Wait(5);
-  EXPECT_TRUE(weakSign.expired());
+  EXPECT_TRUE(weakLoaderToken.expired());
   EXPECT_EQ(notifications.Texts, std::vector{Localise("StreetView/late")});
-  EXPECT_FALSE(retriedTask.IsCompleted());
+  EXPECT_FALSE(loadingTask.IsCompleted());
   Wait(30);
-  EXPECT_TRUE(retriedTask.IsCompleted() && !retriedTask.IsFaulted());
-  EXPECT_NE(material->GetTexture("_Cube"), cube);
+  EXPECT_TRUE(loadingTask.IsCompleted() && !loadingTask.IsFaulted());
+  EXPECT_NE(panoramaMaterial->GetTexture("_Cube"), oldTexture);
 }
 
 // The widgets must not cover the middle of the screen, where the distance of the object under the cursor is displayed.
-TEST_F(PlomTest, HeightSliderDoesNotCoverDistance) {
-  const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
-  auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();
+TEST_F(PlomTest, HeightSliderLeavesScreenCentreFree) {
+  const auto sliderScreen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
+  auto& heightController = *sliderScreen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> reportedAdjustments;
-  adjustment.OnHeightAdjustmentDone.AddListener(&*Owner,
-                                                [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
-  adjustment.Initialize(250, MeasurementSystem::Metric);
+  heightController.OnHeightAdjustmentDone.AddListener(
+      &*RoutineHost, [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
+  heightController.Initialize(250, MeasurementSystem::Metric);
   PaintCanvases();
-  const Rectangle scale = RectOf(adjustment.HeightSlider->Object()).ScreenRectangle(),
-                  label = RectOf(adjustment.HeightLabel->Object()).ScreenRectangle();
-  EXPECT_LT(label.Maximum.y, scale.Minimum.y);
-  EXPECT_LT(scale.Maximum.y, ScreenSize().y / 2 - 60);
-  adjustment.HeightSlider->SetSliderValue(260);
+  const Rectangle sliderArea = RectOf(heightController.HeightSlider->Object()).ScreenRectangle(),
+                  labelArea = RectOf(heightController.HeightLabel->Object()).ScreenRectangle();
+  EXPECT_LT(labelArea.Maximum.y, sliderArea.Minimum.y);
+  EXPECT_LT(sliderArea.Maximum.y, ScreenSize().y / 2 - 60);
+  heightController.HeightSlider->SetSliderValue(260);
   EXPECT_EQ(reportedAdjustments, std::vector{10.0f});
-  EXPECT_EQ(adjustment.HeightLabel->Text(), "260CM");
+  EXPECT_EQ(heightController.HeightLabel->Text(), "260CM");
 }
 
 }  // namespace

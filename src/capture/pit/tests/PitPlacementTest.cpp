@@ -18,11 +18,11 @@ TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
     const Vector3 startPosition = configurator.Configuration().Position;
     Rig.MoveTo(swipeStart + Vector2(0, 25 * pixelsPerMillimetre));
     EXPECT_NEAR(glm::distance(configurator.Configuration().Position, startPosition), 1, 0.01) << pixelsPerMillimetre;
-    Rig.Lift(swipeStart);
+    Rig.Release(swipeStart);
   }
 }
 
-TEST_F(DemoSceneTest, SwipeStartsAtPositionOfPit) {
+TEST_F(DemoSceneTest, FirstSwipeDoesNotMakePitJump) {
   const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   CameraObject->SetEuler({60, 0, 0});
@@ -32,7 +32,7 @@ TEST_F(DemoSceneTest, SwipeStartsAtPositionOfPit) {
   Rig.Wait(0.3);
   Rig.MoveTo({200, 301});
   EXPECT_LT(glm::distance(configurator.Configuration().Position, aimedPosition), 0.05f);
-  Rig.Lift({200, 301});
+  Rig.Release({200, 301});
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 
 namespace plom {
 
-struct Toasts : Component, INotificationManager {
+struct ShownNotifications : Component, INotificationManager {
   void ShowNotification(NotificationType type, const std::string&) override { ShownTypes.push_back(type); }
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
@@ -24,22 +24,22 @@ class RecordingTest : public PlomTest {
   RecordingTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient client(Server.Url(), SessionProperties());
-    const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
-    Session->SetProperty("IdentityData", signIn.Result());
-    Notifications = &Owner->Object().Add<Toasts>();
-    SetTeam("north");
+    const auto signInTask = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
+    Session->SetProperty("IdentityData", signInTask.Result());
+    Notifications = &RoutineHost->Object().Add<ShownNotifications>();
+    SetActiveTeam("north");
   }
-  void SetTeam(const std::string& team) {
+  void SetActiveTeam(const std::string& teamSlug) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Slug = "acme";
-    company->TeamSlug = team;
+    company->TeamSlug = teamSlug;
     company->RealityCaptureProvider = RealityCaptureProvider::Quorvprocess;
     Session->SetProperty("ActiveCompany", CompanyPtr(company));
   }
 
-  const std::filesystem::path Data = Phone.System->Folder.Path;
+  const std::filesystem::path DataFolder = Phone.System->Folder.Path;
   DemoServer Server;
-  Ref<Toasts> Notifications;
+  Ref<ShownNotifications> Notifications;
 };
 
 }  // namespace plom

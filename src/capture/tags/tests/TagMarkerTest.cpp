@@ -15,9 +15,9 @@ class TagMarkerTest : public PlomTest {
     const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
-    Owner->Object().Add<UserLocationManager>();
+    RoutineHost->Object().Add<UserLocationManager>();
     Scene = &BuildScene();
-    Scene->Tags().Marker = &BuildTagMarker;
+    Scene->Tags().MarkerTemplate = &BuildTagMarker;
     Tag->Id = Guid::New();
     Tag->Type = TagType::Warning;
     Scene->CreateTag(Tag, GeoCoordinate(0.00004, 0), GeoCoordinate(0, 0));  // 4.4 m in front of the camera
@@ -29,21 +29,21 @@ class TagMarkerTest : public PlomTest {
   Ref<TagPreviewController> Marker;
 };
 
-TEST_F(TagMarkerTest, TappingSignSelectsTag) {
+TEST_F(TagMarkerTest, TappingMarkerSelectsTag) {
   EXPECT_EQ(Marker->Object().GetInChildren<SpriteRenderer>()->Sprite, Scene->GetTagImage(TagType::Warning));
-  std::vector<TagPtr> selected;
-  const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selected.push_back(tag); });
-  Marker->Initialize(Tag, Scene->GetLandscape());  // a second call, as after an update
+  std::vector<TagPtr> selectedTags;
+  const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selectedTags.push_back(tag); });
+  Marker->Initialize(Tag, Scene->GetLandscape());  // a second call must not add a second gesture
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Marker->Object().Position())));
-  EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
+  EXPECT_EQ(selectedTags, std::vector<TagPtr>{Tag});
 }
 
-// A new tag is sent with the height above the ground. It must be measured as for markers, or the tag would move later.
+// New tags are sent with their height above the ground. Markers must use the same height, or sent tags would move.
 TEST_F(TagMarkerTest, TagHeightIsMeasuredFromGround) {
   const Vector3 position = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(position), Tag->GeoLocation.Altitude, 1e-3);
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(position - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(position), Tag->GeoLocation.Altitude, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTerrain(position - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
 }
 
 }  // namespace

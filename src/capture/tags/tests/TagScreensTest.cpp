@@ -20,28 +20,28 @@ class TagScreensTest : public DemoSceneTest {
  protected:
   TagScreensTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    Scene->Tags().Marker = &BuildTagMarker;
+    Scene->Tags().MarkerTemplate = &BuildTagMarker;
     CameraObject->SetPosition({0, 0, 0});
-    Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { ReselectedTag = tag; });
+    Scene->OnTagSelected.AddListener(&*RoutineHost, [this](const TagPtr& tag) { SelectedTag = tag; });
   }
 
-  TagCreationController& OpenCreation() {
+  TagCreationController& OpenTagCreation() {
     auto& screen = OpenScreen<TagCreationController>(BuildTagCreation, "TagCreation");
     screen.Initialize(&SingletonOf<ICursorState>());
-    return Register(screen);
+    return ObserveScreen(screen);
   }
-  TagEditingController& OpenEditing(const TagPtr& tag, bool isMovingTag) {
+  TagEditingController& OpenTagEditing(const TagPtr& tag, bool isMovingTag) {
     auto& screen = OpenScreen<TagEditingController>(BuildTagEditing, "TagEditing");
     const Ref<ICursorState> cursor = &SingletonOf<ICursorState>();
     isMovingTag ? screen.InitializePlacement(tag, cursor) : screen.InitializeEditing(tag, cursor);
-    return Register(screen);
+    return ObserveScreen(screen);
   }
   template <class Controller>
-  Controller& Register(Controller& screen) {
+  Controller& ObserveScreen(Controller& screen) {
     TagScreen = &screen;
-    ReselectedTag = nullptr;
-    screen.OnCloseRequested.AddListener(&*Owner, [this] {
-      EXPECT_FALSE(ReselectedTag) << "the tag was selected before the panels of the scene were visible again";
+    SelectedTag = nullptr;
+    screen.OnCloseRequested.AddListener(&*RoutineHost, [this] {
+      EXPECT_FALSE(SelectedTag) << "the tag was selected before the panels of the scene were visible again";
       Destroy(Ref<SceneObject>(&TagScreen->Object()));
     });
     return screen;
@@ -49,18 +49,18 @@ class TagScreensTest : public DemoSceneTest {
   void WaitForState(State state) {
     ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->CurrentState() == state; })) << ToText(state);
   }
-  void MoveWithFailure(float metresAhead) {
+  void MoveTagWithError(float metresAhead) {
     WaitForState(State::PositionTranslation);
-    TagScreen->PositionTranslationScreen->SetDistance(metresAhead);
-    Wait(0.7);  // waits until the preview has moved
-    Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+    TagScreen->PositionTranslationScreen->SetObjectDistance(metresAhead);
+    Wait(0.7);  // waits until the preview is at its new distance
+    Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
     WaitForState(State::PositionTranslation);
   }
-  bool IsClosed() {
-    const bool isClosed = Rig.RunUntil([&] { return !TagScreen; });
+  bool WaitUntilClosed() {
+    const bool isScreenClosed = Rig.RunUntil([&] { return !TagScreen; });
     Rig.RunFrames();
-    return isClosed;
+    return isScreenClosed;
   }
   void ClickAndWaitFor(const Ref<Button>& button, State next) {
     button->Click();
@@ -78,7 +78,7 @@ class TagScreensTest : public DemoSceneTest {
 
   void DrawFrames(SceneObject& screen) {
     for (int i = 0; i < 5; ++i) {
-      Rig.Frame();
+      Rig.RunInputFrame();
       LayOutNow(screen);
     }
   }
@@ -86,38 +86,38 @@ class TagScreensTest : public DemoSceneTest {
     const Vector2 start(200, 400), end = start + Vector2(0, 100 * centimetres);
     Rig.Press(start);
     Rig.MoveTo(end);
-    Rig.Lift(end);
+    Rig.Release(end);
   }
 
   // Returns the tag with this comment from the server, or null.
-  TagPtr FindOnServer(std::string_view comment, int radiusInMetres = 100) {
+  TagPtr FindTagOnServer(std::string_view comment, int radiusInMetres = 100) {
     const TagsApiClient client(Server.Url(), SessionProperties());
     for (const TagViewModel& tag : Run(client.GetTagsInRadius("acme", "north", Site, radiusInMetres)).Result())
       if (tag.Comment == comment) return std::make_shared<TagViewModel>(tag);
     return nullptr;
   }
-  // Adds a tag whose photo is missing on the server, and whose voice message takes 2 s.
+  // Adds a tag to the server and the scene. Its photo is missing on the server, and its voice message is 2 s long.
   TagPtr AddTagOnServer() {
-    const MediaApiClient media(Server.Url(), SessionProperties());
+    const MediaApiClient mediaClient(Server.Url(), SessionProperties());
     const SoundClip clip{.Samples = std::vector<float>(88200, 0.5f)};
-    const std::string recording =
-        Run(media.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
+    const std::string recordingUrl =
+        Run(mediaClient.UploadFile("a.wav", EncodeWav(clip), "TagsAudio", "audio/vnd.wave")).Result();
     const TagsApiClient client(Server.Url(), SessionProperties());
     const GeoCoordinate location(Site.Latitude + 0.00004, Site.Longitude, 1);  // 4.4 m in front of the camera
     const auto tag =
         std::make_shared<TagViewModel>(Run(client.CreateTag("acme", "north",
                                                             {.Location = location,
                                                              .Type = TagType::Critical,
-                                                             .LinkedObject = UnloadedPlacemark(),
+                                                             .LinkedObject = CreateUnloadedPlacemark(),
                                                              .Comment = "Leak",
                                                              .PhotoUrl = Server.Url() + "/files/missing/photo.jpg",
-                                                             .RecordingUrl = recording}))
+                                                             .RecordingUrl = recordingUrl}))
                                            .Result());
     Scene->CreateTag(tag, location, Site);
     Rig.RunFrames(2);
     return tag;
   }
-  static PlacemarkPtr UnloadedPlacemark() {
+  static PlacemarkPtr CreateUnloadedPlacemark() {
     const auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
     placemark->Id = "far-1";
     placemark->ObjectType = ObjectType::Line;
@@ -128,65 +128,66 @@ class TagScreensTest : public DemoSceneTest {
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
   Ref<BaseTagCreationBehaviour> TagScreen;
-  TagPtr ReselectedTag;
+  TagPtr SelectedTag;
 };
 
 TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(3);
-  Wait(0.7);  // waits until the preview has moved
+  TagScreen->PositionTranslationScreen->SetObjectDistance(3);
+  Wait(0.7);  // waits until the preview is at its new distance
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   EXPECT_FALSE(TagScreen->PositionTranslationScreen->Object().IsActive());
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
   TagScreen->Content->TextNoteInputField->SetText("Cover rattles");
-  ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+  ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddMediaButton, State::CapturingPhoto);
   ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
-  ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->Seconds() >= 2; });
+  ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddMediaButton, State::RecordingVoice);
+  Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordingTimer->ElapsedSeconds() >= 2; });
   ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
-  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->Pair->AddButton, State::LinkingTag);
-  TagScreen->Linker->PlacemarkSelected.Invoke(UnloadedPlacemark());
+  ClickAndWaitFor(TagScreen->Content->LinkedPlacemarkPreview->LinkButtonPair->AddMediaButton, State::LinkingTag);
+  TagScreen->LinkScreen->PlacemarkSelected.Invoke(CreateUnloadedPlacemark());
   WaitForState(State::ContentEditing);
 
-  for (const char* path : {"/api/media/TagsAudio", "/teams/north/tags"}) {
-    Server.Fail({.Path = path, .Status = 500, .Times = 1});
+  for (const char* failingPath : {"/api/media/TagsAudio", "/teams/north/tags"}) {
+    Server.AddFault({.Path = failingPath, .Status = 500, .Times = 1});
     ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
     WaitForState(State::ContentEditing);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_error_message"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_error_message"));
   }
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_creation_success_message"));
-  EXPECT_EQ(Requested("/api/media/TagsImage"), 1);
-  EXPECT_EQ(Requested("/api/media/TagsAudio"), 2);
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_creation_success_message"));
+  EXPECT_EQ(RequestCount("/api/media/TagsImage"), 1);
+  EXPECT_EQ(RequestCount("/api/media/TagsAudio"), 2);
 
-  const TagPtr tag = FindOnServer("Cover rattles");
+  const TagPtr tag = FindTagOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_EQ(tag->Type, TagType::Warning);
   EXPECT_EQ(tag->ObjectId, "far-1");
   EXPECT_EQ(tag->CreatorDevice, "Model 7");
-  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 2.1, 0.15);
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 2.1, 0.15);
   EXPECT_EQ(Run(LoadPhoto(tag->Photo)).Result()->Width(), 400);
   const Ref<TagPreviewController> marker = Scene->GetTagById(tag->Id);
   ASSERT_TRUE(marker);
   EXPECT_LT(glm::distance(marker->Object().Position(), Vector3(0, 0, 3)), 0.05f);
-  EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTrueGround({0, 0, 3}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, Scene->HeightAboveTerrain({0, 0, 3}), 0.05);
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
-TEST_F(TagScreensTest, ImmediateTapPlacesTagInFront) {
+// The user taps "Place" before the preview starts to follow the camera. The tag must be 1 m in front of the camera.
+TEST_F(TagScreensTest, QuicklyPlacedTagIsOneMetreAhead) {
   CameraObject->SetPosition({20, 1.5f, 10});
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const TagPtr tag = FindOnServer("Here");
+  ASSERT_TRUE(WaitUntilClosed());
+  const TagPtr tag = FindTagOnServer("Here");
   ASSERT_TRUE(tag);
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  EXPECT_LT(Between(location, Location->GetLocation({20, 0, 11})), 0.05);
+  EXPECT_LT(DistanceBetween(location, LocationManager->GetLocation({20, 0, 11})), 0.05);
 }
 
 // While tracking is lost, the preview moves with the camera, so the user cannot place the tag on the street.
@@ -197,14 +198,14 @@ TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
   };
   const TagPtr tag = AddTagOnServer();
   for (const bool isMovingTag : {false, true}) {
-    isMovingTag ? void(OpenEditing(tag, true)) : void(OpenCreation());
+    isMovingTag ? void(OpenTagEditing(tag, true)) : void(OpenTagCreation());
     WaitForState(State::PositionTranslation);
     setTracking(false);
-    Notices->Texts.clear();
+    Notifications->Texts.clear();
     TagScreen->PositionTranslationScreen->NextButton->Click();
     Wait(0.7);
     ASSERT_EQ(TagScreen->CurrentState(), State::PositionTranslation);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/does_not_count_while_lost"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/does_not_count_while_lost"));
     setTracking(true);
     CameraObject->SetPosition({2, 0, 0});
     Wait(0.7);
@@ -223,10 +224,10 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
         TagScreen->PositionTranslationScreen->Object().GetAllInChildren<TextGraphic>(),
         [](const TextGraphic* text) { return text->Text() == "Drag up to move it away, down to bring it closer."; });
   };
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   DragUp(3.4f);
-  Wait(0.7);  // waits until the preview has moved
+  Wait(0.7);  // waits until the preview is at its new distance
   EXPECT_TRUE(isHintVisible());
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   TagScreen->PositionTranslationScreen->NextButton->Click();
@@ -236,80 +237,81 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   EXPECT_FALSE(isHintVisible());
 }
 
-TEST_F(TagScreensTest, SendsNewPhotoAfterFailedAttempt) {
-  OpenCreation();
+// The server refuses the tag after its files were uploaded. The next attempt must send the new photo and voice message.
+TEST_F(TagScreensTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Cover rattles");
   const auto takePhoto = [&] {
-    ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddButton, State::CapturingPhoto);
+    ClickAndWaitFor(TagScreen->Content->PhotoButtonPairController->AddMediaButton, State::CapturingPhoto);
     ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
   };
   const auto recordVoice = [&](double seconds) {
-    ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddButton, State::RecordingVoice);
-    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->Timer->Seconds() >= seconds; });
+    ClickAndWaitFor(TagScreen->Content->AudioButtonPairController->AddMediaButton, State::RecordingVoice);
+    Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordingTimer->ElapsedSeconds() >= seconds; });
     ClickAndWaitFor(TagScreen->VoiceRecorder->StopButton, State::ContentEditing);
   };
   takePhoto();
   recordVoice(1);
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   takePhoto();
   recordVoice(3);
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const TagPtr tag = FindOnServer("Cover rattles");
+  ASSERT_TRUE(WaitUntilClosed());
+  const TagPtr tag = FindTagOnServer("Cover rattles");
   ASSERT_TRUE(tag);
   EXPECT_NE(tag->Photo.find("/files/3/"), std::string::npos) << tag->Photo << " is the old photo";
-  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->Seconds(), 3.1, 0.15);
+  EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 3.1, 0.15);
 }
 
 TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   ASSERT_TRUE(Scene->IsSurfaceFlat());
-  OpenCreation();
+  OpenTagCreation();
   EXPECT_FALSE(Scene->IsSurfaceFlat());
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(3);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(3);
   Wait(0.7);
-  const GeoCoordinate location = Location->GetLocation({0, 0, 3}).IgnoreAltitude();
-  const float height = Scene->HeightAboveTrueGround({0, 0, 3});
+  const GeoCoordinate placedLocation = LocationManager->GetLocation({0, 0, 3}).IgnoreAltitude();
+  const float placedHeight = Scene->HeightAboveTerrain({0, 0, 3});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
   Scene->LiftSceneRoot(1);
   Scene->TranslateSceneRoot(Vector3(5, 0, 0), false);
   TagScreen->Content->TextNoteInputField->SetText("Here");
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const TagPtr tag = FindOnServer("Here");
+  ASSERT_TRUE(WaitUntilClosed());
+  const TagPtr tag = FindTagOnServer("Here");
   ASSERT_TRUE(tag);
-  EXPECT_LT(GeoCoordinate::Distance(location, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
-  EXPECT_NEAR(tag->GeoLocation.Altitude, height, 0.05);
+  EXPECT_LT(GeoCoordinate::Distance(placedLocation, {tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}), 0.05);
+  EXPECT_NEAR(tag->GeoLocation.Altitude, placedHeight, 0.05);
   EXPECT_TRUE(Scene->IsSurfaceFlat());
 }
 
 // The user has just unlocked the phone. In the second case, they have driven 250 m, and the scene is at the old place.
-TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
-  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
-  accuracy.MarkSceneReliable();
-  accuracy.MarkPositionUncertain();
+TEST_F(TagScreensTest, PlacesTagAtNewSiteAfterDrive) {
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only this test decides if the scene is reliable
+  accuracyManager.MarkSceneReliable();
+  accuracyManager.MarkPositionUncertain();
   for (const double metresDriven : {0, 250}) {
     SetFix(3, metresDriven, 0, 4);
-    OpenCreation();
+    OpenTagCreation();
     WaitForState(State::PositionTranslation);
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
     const std::string comment = Format("after {0} m", metresDriven);
     TagScreen->Content->TextNoteInputField->SetText(comment);
     TagScreen->Content->SubmitButton->Click();
-    ASSERT_TRUE(IsClosed());
-    const TagPtr tag = FindOnServer(comment, 500);
+    ASSERT_TRUE(WaitUntilClosed());
+    const TagPtr tag = FindTagOnServer(comment, 500);
     ASSERT_TRUE(tag);
-    EXPECT_NEAR(Between({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
+    EXPECT_NEAR(DistanceBetween({tag->GeoLocation.Latitude, tag->GeoLocation.Longitude}, Site), metresDriven + 1, 0.2);
   }
 }
 
-TEST_F(TagScreensTest, DoubleTapOnPlaceButtonSendsNothing) {
-  OpenCreation();
+TEST_F(TagScreensTest, PlaceButtonIgnoresSecondTap) {
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   for (int tap = 0; tap < 2; ++tap) TagScreen->PositionTranslationScreen->NextButton->Click();
   Rig.Wait(2);
@@ -318,28 +320,28 @@ TEST_F(TagScreensTest, DoubleTapOnPlaceButtonSendsNothing) {
 }
 
 TEST_F(TagScreensTest, ScrollsToEndOfPastedText) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
-  InputField& comment = *TagScreen->Content->TextNoteInputField;
-  comment.Focus();
+  InputField& commentField = *TagScreen->Content->TextNoteInputField;
+  commentField.Focus();
   DrawFrames(TagScreen->Object());
-  std::string text;
-  for (int i = 0; i < 40; ++i) text += "Close valve 12 first. ";
-  Rig.Type({.Text = text});
+  std::string pastedText;
+  for (int i = 0; i < 40; ++i) pastedText += "Close valve 12 first. ";
+  Rig.Type({.Text = pastedText});
   DrawFrames(TagScreen->Object());
-  const Rectangle visibleArea = RectOf(*TagScreen->Content->List->Parent()).ScreenRectangle();
-  const Rectangle caret = RectOf(comment.Caret->Object()).ScreenRectangle();
-  EXPECT_GE(caret.Minimum.y, visibleArea.Minimum.y - 1);
-  EXPECT_LE(caret.Maximum.y, visibleArea.Maximum.y + 1);
+  const Rectangle visibleFormArea = RectOf(*TagScreen->Content->List->Parent()).ScreenRectangle();
+  const Rectangle caret = RectOf(commentField.Caret->Object()).ScreenRectangle();
+  EXPECT_GE(caret.Minimum.y, visibleFormArea.Minimum.y - 1);
+  EXPECT_LE(caret.Maximum.y, visibleFormArea.Maximum.y + 1);
 }
 
 TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
-  OpenCreation();
+  OpenTagCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
-  Phone.Permissions->Answer = false;
-  TagScreen->Content->AudioButtonPairController->AddButton->Click();
+  Phone.Permissions->DoesUserAgree = false;
+  TagScreen->Content->AudioButtonPairController->AddMediaButton->Click();
   Ref<PermissionScreenController> permissionScreen;
   ASSERT_TRUE(
       Rig.RunUntil([&] { return static_cast<bool>(permissionScreen = FindComponent<PermissionScreenController>()); }));
@@ -350,59 +352,59 @@ TEST_F(TagScreensTest, RefusedMicrophoneReturnsToForm) {
 
   TagScreen->Content->Panel->CloseRequested.Invoke();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_FALSE(FindObject("TagPreview"));
 }
 
 TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Leak, getting worse");
   ASSERT_TRUE(Rig.RunUntil([&] { return TagScreen->VoiceRecorder->RecordedAudioClip.has_value(); }));
   EXPECT_EQ(TagScreen->Content->AudioButtonPairController->Text->Text(), "00:02");
 
-  Server.Fail({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 500, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak");
 
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const TagPtr changedTag = FindOnServer("Leak, getting worse");
+  ASSERT_TRUE(WaitUntilClosed());
+  const TagPtr changedTag = FindTagOnServer("Leak, getting worse");
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Photo, tag->Photo);
-  EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->Seconds(), 2);
+  EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->DurationSeconds(), 2);
   EXPECT_EQ(changedTag->ObjectId, "far-1");
   EXPECT_EQ(changedTag->LayerName, "Gas");
   EXPECT_EQ(changedTag->Type, TagType::Critical);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak, getting worse");
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
-  EXPECT_FALSE(ReselectedTag);
+  EXPECT_FALSE(SelectedTag);
 }
 
 TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
-  for (const ButtonPairController* pair :
+  for (const ButtonPairController* formRow :
        {&*TagScreen->Content->PhotoButtonPairController, &*TagScreen->Content->AudioButtonPairController,
-        &*TagScreen->Content->LinkedPlacemarkPreview->Pair}) {
-    EXPECT_TRUE(pair->IsMediaRecorded());
-    pair->RemoveButton->Click();
+        &*TagScreen->Content->LinkedPlacemarkPreview->LinkButtonPair}) {
+    EXPECT_TRUE(formRow->IsMediaRecorded());
+    formRow->RemoveButton->Click();
     ConfirmDialog();
-    EXPECT_FALSE(pair->IsMediaRecorded());
+    EXPECT_FALSE(formRow->IsMediaRecorded());
   }
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const TagPtr changedTag = FindOnServer("Leak");
+  ASSERT_TRUE(WaitUntilClosed());
+  const TagPtr changedTag = FindTagOnServer("Leak");
   EXPECT_EQ(changedTag->Photo + changedTag->Recording + changedTag->ObjectId, "");
 }
 
 TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   const TagPtr tag = AddTagOnServer();
-  const Vector3 oldPosition = Scene->GetTagById(tag->Id)->Object().Position();
-  OpenEditing(tag, true);
+  const Vector3 positionBeforeMove = Scene->GetTagById(tag->Id)->Object().Position();
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   EXPECT_TRUE(FindObject("GhostTag"));
@@ -411,120 +413,122 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
   EXPECT_FALSE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   TagScreen->PositionTranslationScreen->CloseButton->Click();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(ReselectedTag, tag);
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_EQ(SelectedTag, tag);
   EXPECT_FALSE(FindObject("GhostTag") || FindObject("TagPreview"));
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
 
-  OpenEditing(tag, true);
-  MoveWithFailure(2);
-  // The height differs slightly, because the relief of the ground is visible now.
-  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), oldPosition), 0.02f);
+  OpenTagEditing(tag, true);
+  MoveTagWithError(2);
+  // The marker's height has changed slightly, because the relief of the ground is visible now.
+  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), positionBeforeMove), 0.02f);
   Scene->TranslateSceneRoot(Vector3(3, 0, 0), false);  // the scene moves before the second attempt
   TagScreen->PositionTranslationScreen->NextButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), Vector3(3, 0, 2)), 0.05f);
-  ASSERT_TRUE(ReselectedTag);
-  EXPECT_EQ(ReselectedTag->Recording, tag->Recording);
-  EXPECT_NE(ReselectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
+  ASSERT_TRUE(SelectedTag);
+  EXPECT_EQ(SelectedTag->Recording, tag->Recording);
+  EXPECT_NE(SelectedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
 }
 
-// While the server's response is missing, the user turns the phone. The preview must stay where the tag was placed.
-TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
-  OpenEditing(AddTagOnServer(), true);
-  MoveWithFailure(2);
+// After a failed move, the preview keeps its new position when the user turns the phone. Only a swipe makes the preview
+// follow the camera again.
+TEST_F(TagScreensTest, PreviewIgnoresCameraTurnsAfterFailedMove) {
+  OpenTagEditing(AddTagOnServer(), true);
+  MoveTagWithError(2);
   CameraObject->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
-  Rig.MoveTo({200, 301});  // a tap that moves by one pixel
-  Rig.Lift({200, 301});
+  Rig.MoveTo({200, 301});  // a tap during which the finger moves by one pixel
+  Rig.Release({200, 301});
   Wait(0.7);
-  const SceneObject& sign = *FindObject("TagPreview");
-  EXPECT_LT(glm::distance(sign.Position(), Vector3(0, 0, 2)), 0.01f);
+  const SceneObject& preview = *FindObject("TagPreview");
+  EXPECT_LT(glm::distance(preview.Position(), Vector3(0, 0, 2)), 0.01f);
   DragUp(1);
   Wait(0.7);
-  EXPECT_LT(glm::distance(sign.Position(), Vector3(3, 0, 0)), 0.01f);
+  EXPECT_LT(glm::distance(preview.Position(), Vector3(3, 0, 0)), 0.01f);
 }
 
-TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
+TEST_F(TagScreensTest, StartingMoveKeepsDistanceOfFarTag) {
   const TagPtr tag = AddTagOnServer();
   CameraObject->SetPosition({0, 0, -20});
-  OpenEditing(tag, true);
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  const auto& control = *TagScreen->PositionTranslationScreen;
-  const float distanceMetres = control.Distance();
-  EXPECT_NEAR(distanceMetres, 24.5, 0.2);
+  const auto& positionScreen = *TagScreen->PositionTranslationScreen;
+  const float startDistance = positionScreen.Distance();
+  EXPECT_NEAR(startDistance, 24.5, 0.2);
   DragUp(1);
-  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres) << "the tag is beyond the maximum distance already";
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), startDistance) << "the tag is beyond the maximum distance already";
   DragUp(-2);
-  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres - 2);
+  EXPECT_FLOAT_EQ(positionScreen.Distance(), startDistance - 2);
   Rig.Wait(1);
 
   // A colleague moves the same tag. The user's own change is sent later, and must win.
   const TagsApiClient client(Server.Url(), SessionProperties());
-  const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
-  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = farther, .Comment = "Leak"})).Wait();
-  control.NextButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_editing_success_message"));
-  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
+  const GeoCoordinate locationSetByColleague(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
+  Run(client.UpdateTag("acme", "north", tag->Id, {.Location = locationSetByColleague, .Comment = "Leak"})).Wait();
+  positionScreen.NextButton->Click();
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_editing_success_message"));
+  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, startDistance - 2 - 20, 0.1);
 }
 
 TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
   const TagPtr tag = AddTagOnServer();
-  const char* unknownOutcome = "SystemMessages/may_have_been_stored";
-  OpenEditing(tag, true);
+  const char* unknownOutcomeKey = "SystemMessages/may_have_been_stored";
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(2);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(2);
   Wait(0.7);
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::Submitting);
   WaitForState(State::PositionTranslation);
-  EXPECT_EQ(Notices->Last(), Localise(unknownOutcome));
+  EXPECT_EQ(Notifications->LastText(), Localise(unknownOutcomeKey));
   TagScreen->PositionTranslationScreen->CloseButton->Click();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilClosed());
   EXPECT_TRUE(Rig.RunUntil([&] { return std::abs(Scene->GetTagById(tag->Id)->Object().Position().z - 2) < 0.05; }));
 
-  Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(unknownOutcome); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == Localise(unknownOutcomeKey); }));
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
   Scene->RemoveTag(tag->Id);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("SystemMessages/tag_resolved_message"); }));
+  EXPECT_TRUE(
+      Rig.RunUntil([&] { return Notifications->LastText() == Localise("SystemMessages/tag_resolved_message"); }));
 }
 
-// A colleague changes the tag, but the scene does not know this. The user edits it too: the first attempt has an
-// unknown outcome, and before the second one, the user undoes the change of the comment.
+// A colleague changes the tag on the server, but the scene still has the old tag. The user moves the tag, and then
+// edits its type and comment. After an attempt with an unknown outcome, the user sends the old comment again.
 TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   const TagPtr tag = AddTagOnServer();
   const TagsApiClient client(Server.Url(), SessionProperties());
   const auto changeAsColleague = [&](const std::string& comment) {
-    const TagsApiClient::Tag warning{.Location = tag->GeoLocation.ToGeoCoordinate(), .Comment = comment};
-    Run(client.UpdateTag("acme", "north", tag->Id, warning)).Wait();
+    const TagsApiClient::Tag colleaguesTag{.Location = tag->GeoLocation.ToGeoCoordinate(), .Comment = comment};
+    Run(client.UpdateTag("acme", "north", tag->Id, colleaguesTag)).Wait();
   };
   changeAsColleague("Gas leak: keep off");
-  OpenEditing(tag, true);
+  OpenTagEditing(tag, true);
   WaitForState(State::PositionTranslation);
-  TagScreen->PositionTranslationScreen->SetDistance(2);
+  TagScreen->PositionTranslationScreen->SetObjectDistance(2);
   Wait(0.7);
   TagScreen->PositionTranslationScreen->NextButton->Click();
-  ASSERT_TRUE(IsClosed());
-  TagPtr changedTag = FindOnServer("Gas leak: keep off");
+  ASSERT_TRUE(WaitUntilClosed());
+  TagPtr changedTag = FindTagOnServer("Gas leak: keep off");
   ASSERT_TRUE(changedTag);
   EXPECT_NE(changedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Gas leak: keep off");
 
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Toggles.at(2).Toggle->SetOn(true);
   TagScreen->Content->TextNoteInputField->SetText("Dry");
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsResponseLost = true, .Times = 1});
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText(tag->Comment);
   TagScreen->Content->SubmitButton->Click();
-  ASSERT_TRUE(IsClosed());
-  changedTag = FindOnServer(tag->Comment);
+  ASSERT_TRUE(WaitUntilClosed());
+  changedTag = FindTagOnServer(tag->Comment);
   ASSERT_TRUE(changedTag);
   EXPECT_EQ(changedTag->Type, TagType::Warning);
   EXPECT_EQ(changedTag->Photo, "") << "the colleague has removed it";
@@ -532,39 +536,39 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
 
 TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
   const TagPtr tag = AddTagOnServer();
-  OpenEditing(tag, false);
+  OpenTagEditing(tag, false);
   WaitForState(State::ContentEditing);
   TagScreen->Content->TextNoteInputField->SetText("Getting worse");
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
   ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
   WaitForState(State::ContentEditing);
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/gone_from_record"));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/gone_from_record"));
   EXPECT_EQ(TagScreen->Content->TextNoteInputField->Text(), "Getting worse");
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
   TagScreen->Content->Panel->CloseRequested.Invoke();
   ConfirmDialog();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_FALSE(ReselectedTag);
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_FALSE(SelectedTag);
 }
 
-// The server stores the tag only after a gateway timeout, or after the user has closed the form. It must still appear.
+// The server stores the tag only after a gateway timeout, or after the user has closed the form. The tag must appear.
 TEST_F(TagScreensTest, ShowsTagThatIsStoredLate) {
   for (const int gatewayStatus : {504, 0}) {
     SCOPED_TRACE(gatewayStatus);
     const std::string comment = Format("Cover {0}", gatewayStatus);
-    OpenCreation();
+    OpenTagCreation();
     WaitForState(State::PositionTranslation);
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
     TagScreen->Content->TextNoteInputField->SetText(comment);
     DemoServer::Fault fault{.Path = "/teams/north/tags", .Status = gatewayStatus, .Times = 1};
     fault.IsResponseLost = gatewayStatus != 0;
-    (fault.IsResponseLost ? fault.StoredAfterSeconds : fault.DelaySeconds) = 600;
-    Server.Fail(fault);
+    (fault.IsResponseLost ? fault.HandledAfterSeconds : fault.DelaySeconds) = 600;
+    Server.AddFault(fault);
     ClickAndWaitFor(TagScreen->Content->SubmitButton, State::Submitting);
     if (fault.IsResponseLost)
       WaitForState(State::ContentEditing);
     else
-      while (Server.DelayedRequests() == 0) Rig.RunFrames(1, 0);
+      while (Server.DelayedRequestCount() == 0) Rig.RunFrames(1, 0);
     Destroy(Ref<SceneObject>(&TagScreen->Object()));
     Rig.RunFrames(5);
     Server.ClearFaults();
@@ -578,58 +582,60 @@ TEST_F(TagScreensTest, DeletingTagSucceedsAfterColleagueDeletedIt) {
   const TagPtr tag = AddTagOnServer();
   Run(TagsApiClient(Server.Url(), SessionProperties()).RemoveTag("acme", "north", tag->Id)).Wait();
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_resolved_message"));
   Rig.RunFrames(5);
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
 
-  Notices->Texts.clear();  // the user deletes the tag again, as its card was still open
+  Notifications->Texts.clear();  // the user deletes the tag again, because its card is still open
   Scene->RemoveTag(tag->Id);
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/tag_resolved_message"));
 }
 
 TEST_F(TagScreensTest, CardPlaysVoiceMessageAndDeletesTagOnce) {
   struct Speaker : ISpeaker {
-    double StartSeconds = -1;
+    double StartedAt = -1;
     double Length = 0;
     int Play(const SoundClip& clip, float, bool) override {
-      StartSeconds = CurrentClock().MonotonicSeconds();
-      Length = clip.Seconds();
+      StartedAt = CurrentClock().MonotonicSeconds();
+      Length = clip.DurationSeconds();
       return 1;
     }
-    bool IsPlaying(int) const override { return StartSeconds >= 0 && PositionSeconds(1) < Length; }
-    double PositionSeconds(int) const override { return CurrentClock().MonotonicSeconds() - StartSeconds; }
-    void Stop(int) override { StartSeconds = -1; }
+    bool IsPlaying(int) const override { return StartedAt >= 0 && PositionSeconds(1) < Length; }
+    double PositionSeconds(int) const override { return CurrentClock().MonotonicSeconds() - StartedAt; }
+    void Stop(int) override { StartedAt = -1; }
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddTagOnServer();
-  for (const std::string& file : {tag->Photo, tag->Recording})  // makes the first download of each file fail
-    Server.Fail({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
+  for (const std::string& fileUrl : {tag->Photo, tag->Recording})  // makes the first download of each file fail
+    Server.AddFault({.Path = fileUrl.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
-  menu.Player->StartPlayback();  // the voice message is not loaded yet
-  EXPECT_FALSE(menu.Player->IsPlaying());
-  const TextGraphic& time = *menu.Player->TimerText;
-  ASSERT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:02"; }));
-  menu.Player->StartPlayback();
-  EXPECT_TRUE(Rig.RunUntil([&] { return time.Text() == "00:01"; }));
-  EXPECT_TRUE(Rig.RunUntil([&] { return !menu.Player->IsPlaying(); }, 3));
-  EXPECT_EQ(time.Text(), "00:02");
+  menu.VoiceMessagePlayer->StartPlayback();  // the voice message is not loaded yet
+  EXPECT_FALSE(menu.VoiceMessagePlayer->IsPlaying());
+  const TextGraphic& displayedTime = *menu.VoiceMessagePlayer->TimerText;
+  ASSERT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:02"; }));
+  menu.VoiceMessagePlayer->StartPlayback();
+  EXPECT_TRUE(Rig.RunUntil([&] { return displayedTime.Text() == "00:01"; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !menu.VoiceMessagePlayer->IsPlaying(); }, 3));
+  EXPECT_EQ(displayedTime.Text(), "00:02");
 
   menu.ResolveToggle->SetOn(true);
   menu.Close();
   menu.Close();
-  EXPECT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
-  EXPECT_EQ(Notices->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
-  EXPECT_FALSE(FindOnServer("Leak"));
+  EXPECT_TRUE(Rig.RunUntil([&] { return !Notifications->Texts.empty(); }));
+  EXPECT_EQ(Notifications->Texts, std::vector{Localise("SystemMessages/tag_resolved_message")});
+  EXPECT_FALSE(FindTagOnServer("Leak"));
 }
 
-TEST_F(TagScreensTest, CannotEditOrMoveTagToBeDeleted) {
+TEST_F(TagScreensTest, CannotEditTagMarkedForDeletion) {
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(AddTagOnServer());
-  const SceneObject& buttons = *menu.ResolveToggle->Object().Parent()->Children().back();
-  const auto canEdit = [&] { return std::ranges::all_of(buttons.GetAllInChildren<Button>(), &Button::IsInteractable); };
+  const SceneObject& buttonRow = *menu.ResolveToggle->Object().Parent()->Children().back();
+  const auto canEdit = [&] {
+    return std::ranges::all_of(buttonRow.GetAllInChildren<Button>(), &Button::IsInteractable);
+  };
   EXPECT_TRUE(canEdit());
   menu.ResolveToggle->SetOn(true);
   EXPECT_FALSE(canEdit());
@@ -643,88 +649,92 @@ TEST_F(TagScreensTest, CardScrollsLongComment) {
   for (int i = 0; i < 40; ++i) tag->Comment += " Close valve 12 first.";
   tag->Comment += " Then valve 13, and never the other way round.";
   Phone.Screen->PixelsPerInch = 160;
-  for (const Vector2 screen : {Vector2(320, 480), Vector2(480, 320)}) {
-    SCOPED_TRACE(screen.x);
-    SetScreenSize(static_cast<int>(screen.x), static_cast<int>(screen.y));
+  for (const Vector2 screenSize : {Vector2(320, 480), Vector2(480, 320)}) {
+    SCOPED_TRACE(screenSize.x);
+    SetScreenSize(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
     auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
     const Ref<SceneObject> card = &menu.Object();
     int closeCount = 0;
-    menu.PanelHidden.AddListener(&*Owner, [&closeCount] { ++closeCount; });
+    menu.PanelHidden.AddListener(&*RoutineHost, [&closeCount] { ++closeCount; });
     menu.Initialize(tag);
     DrawFrames(*card);
     EXPECT_EQ(menu.Comment->Text(), tag->Comment);
     const auto lowerEdgeOf = [](const auto& part) { return RectOf(part->Object()).ScreenRectangle().Minimum.y; };
     const float cardBottom = menu.Panel->ScreenRectangle().Minimum.y;
     EXPECT_LT(lowerEdgeOf(menu.Comment), cardBottom);
-    const auto flick = [&](float pixels) {
+    const auto flickUp = [&](float pixels) {
       const Vector2 start(100, 150 - pixels / 2);
       Rig.Press(start);
       Rig.MoveTo(start + Vector2(0, pixels));
-      Rig.Lift(start + Vector2(0, pixels));
+      Rig.Release(start + Vector2(0, pixels));
       Rig.Wait(1);
     };
-    for (int i = 0; i < 20 && lowerEdgeOf(menu.ResolveToggle) < cardBottom; ++i) flick(100);
+    for (int i = 0; i < 20 && lowerEdgeOf(menu.ResolveToggle) < cardBottom; ++i) flickUp(100);
     EXPECT_GT(lowerEdgeOf(menu.Comment), cardBottom);
     EXPECT_GT(lowerEdgeOf(menu.ResolveToggle), cardBottom);
-    flick(-100);
+    flickUp(-100);
     EXPECT_EQ(closeCount, 0);
     Destroy(card);
     Rig.RunFrames(2);
   }
 }
 
-TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
-  TagIndicatorController::DepthIndicator = [](SceneObject& root) { root.Add<MobileDepthIndicatorController>(); };
+TEST_F(TagScreensTest, ShowsHeightOfTagUnderCursor) {
+  TagIndicatorController::DepthIndicatorTemplate = [](SceneObject& root) {
+    root.Add<MobileDepthIndicatorController>();
+  };
   const SceneObject& marker = Scene->GetTagById(AddTagOnServer()->Id)->Object();
-  const auto& indicator = *marker.Get<TagIndicatorController>();
-  EXPECT_FALSE(indicator.GetDepth());
+  const auto& heightIndicator = *marker.Get<TagIndicatorController>();
+  EXPECT_FALSE(heightIndicator.GetDepth());
   CameraObject->SetRotation(LookRotation(marker.Position() - CameraObject->Position()));
   Rig.RunFrames(3);
-  ASSERT_TRUE(indicator.GetDepth());
-  EXPECT_NEAR(*indicator.GetDepth(), 1, 0.01);
+  ASSERT_TRUE(heightIndicator.GetDepth());
+  EXPECT_NEAR(*heightIndicator.GetDepth(), 1, 0.01);
   CameraObject->SetEuler({0, 180, 0});
   Rig.RunFrames(3);
-  EXPECT_FALSE(indicator.GetDepth());
-  TagIndicatorController::DepthIndicator = nullptr;
+  EXPECT_FALSE(heightIndicator.GetDepth());
+  TagIndicatorController::DepthIndicatorTemplate = nullptr;
 }
 
 TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   struct Cursor : Component, ICursorState {
-    Ref<SceneObject> Hit;
+    Ref<SceneObject> ObjectUnderCursor;
     RayHit Info;
     Vector3 GetFocusPoint() const override { return {}; }
-    Ref<SceneObject> HitObject() const override { return Hit; }
+    Ref<SceneObject> HitObject() const override { return ObjectUnderCursor; }
     const RayHit& HitInfo() const override { return Info; }
-    bool IsGazingAtObject() const override { return static_cast<bool>(Hit); }
+    bool IsGazingAtObject() const override { return static_cast<bool>(ObjectUnderCursor); }
   };
-  const Ref<Cursor> cursor = &Owner->Object().Add<Cursor>();
-  const auto screen = SceneObject::Create("Screen");
-  screen->Add<Canvas>();
-  auto& linker = AddPlacemarkPicker(*screen);
-  linker.Initialize(cursor);
-  linker.Object().SetActive(true);
+  const Ref<Cursor> cursor = &RoutineHost->Object().Add<Cursor>();
+  const auto screenObject = SceneObject::Create("Screen");
+  screenObject->Add<Canvas>();
+  auto& linkScreen = AddPlacemarkPicker(*screenObject);
+  linkScreen.Initialize(cursor);
+  linkScreen.Object().SetActive(true);
   std::vector<PlacemarkPtr> selectedPlacemarks;
-  linker.PlacemarkSelected.AddListener(&*Owner,
-                                       [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
+  linkScreen.PlacemarkSelected.AddListener(
+      &*RoutineHost, [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
   const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
   const PlacemarkRefPtr& placemark = placemarks.front();
-  for (const Ref<SceneObject>& hit : {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
-    cursor->Hit = hit;
+  for (const Ref<SceneObject>& objectUnderCursor :
+       {Ref<SceneObject>(), Ref(&RoutineHost->Object()), Ref(&placemark->Placemark())}) {
+    cursor->ObjectUnderCursor = objectUnderCursor;
     Rig.RunFrames(2);
-    linker.SelectButton->Click();
+    linkScreen.SelectButton->Click();
   }
   EXPECT_EQ(selectedPlacemarks, std::vector{placemark->PlacemarkViewModel});
-  EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
+  EXPECT_TRUE(linkScreen.HighlightedCursor->IsActiveSelf());
 
-  selectedPlacemarks.clear();  // pressing the button shakes the phone: the cursor moves away
-  for (const Ref<SceneObject>& otherHit : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
-    cursor->Hit = &placemark->Placemark();
-    DrawFrames(*screen);
-    const Vector2 button = RectOf(linker.SelectButton->Object()).ScreenRectangle().Centre();
-    Rig.Press(button);
-    cursor->Hit = otherHit;
-    Rig.MoveTo(button);
-    Rig.Lift(button);
+  // Pressing the button shakes the phone, so the cursor leaves the placemark. This placemark must still be linked.
+  selectedPlacemarks.clear();
+  for (const Ref<SceneObject>& nextObjectUnderCursor : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
+    cursor->ObjectUnderCursor = &placemark->Placemark();
+    DrawFrames(*screenObject);
+    const Vector2 buttonCentre = RectOf(linkScreen.SelectButton->Object()).ScreenRectangle().Centre();
+    Rig.Press(buttonCentre);
+    cursor->ObjectUnderCursor = nextObjectUnderCursor;
+    Rig.MoveTo(buttonCentre);
+    Rig.Release(buttonCentre);
   }
   EXPECT_EQ(selectedPlacemarks, std::vector(2, placemark->PlacemarkViewModel));
 }

@@ -18,25 +18,25 @@ struct CaptureLocatorTest : PlomTest {
     CurrentPhone().Ar = Ar;
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
-    SceneObject& scene = Owner->Object();
-    UserLocation = &scene.Add<UserLocationManager>();
-    UserLocation->Init(&scene.Add<TestRoot>());
+    SceneObject& hostObject = RoutineHost->Object();
+    LocationManager = &hostObject.Add<UserLocationManager>();
+    LocationManager->Init(&hostObject.Add<TestRoot>());
     SetSceneOrigin(0);
-    scene.Add<TrackingWatch>();
-    scene.Add<PhoneLocator>();
-    Receiver = &scene.Add<TestReceiver>();
-    Compass = &scene.Add<TestCompass>();
-    Accuracy = &scene.Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // only the test decides if the scene is reliable
-    Accuracy->MarkSceneReliable();
-    Locator = &scene.Add<CaptureLocator>();
+    hostObject.Add<TrackingWatch>();
+    hostObject.Add<PhoneLocator>();
+    Receiver = &hostObject.Add<TestReceiver>();
+    Compass = &hostObject.Add<TestCompass>();
+    AccuracyManager = &hostObject.Add<PositionAccuracyManager>();
+    AccuracyManager->SetEnabled(false);  // only the tests decide if the scene is reliable
+    AccuracyManager->MarkSceneReliable();
+    Locator = &hostObject.Add<CaptureLocator>();
     Rig.RunFrames();
     LockAndUnlock();
   }
   void LockAndUnlock() {
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
-    Accuracy->MarkSceneUncertain();
+    AccuracyManager->MarkSceneUncertain();
     Receiver->Fix = {};
   }
   void SetFix(double north, double accuracy) {
@@ -44,7 +44,7 @@ struct CaptureLocatorTest : PlomTest {
                              {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
   }
   void SetSceneOrigin(double north) {
-    UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
+    LocationManager->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
   }
   void PlaceCamera(float north) { CameraObject->SetPosition({0, 0, north}); }
   // Moves the camera. While tracking works, the steps grow slowly, because a large first step would look like a jump.
@@ -57,43 +57,43 @@ struct CaptureLocatorTest : PlomTest {
     }
   }
   void TakePhoto() {
-    Locator->StartCapture();
-    Locator->Locate([this](const LocationEstimate& estimate, double heading) {
-      PhotoNorth = (estimate.Place.Latitude - 51.5) * METRES_PER_DEGREE;
+    Locator->CreateCapturePose();
+    Locator->LocateCapture([this](const LocationEstimate& estimate, double heading) {
+      PhotoMetresNorth = (estimate.Position.Latitude - 51.5) * METRES_PER_DEGREE;
       PhotoHeading = heading;
     });
   }
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
   const Ref<SceneObject> CameraObject = SceneObject::Create("Camera", &*SceneObject::Create("ArSessionOrigin"));
-  Ref<UserLocationManager> UserLocation;
+  Ref<UserLocationManager> LocationManager;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
-  Ref<PositionAccuracyManager> Accuracy;
+  Ref<PositionAccuracyManager> AccuracyManager;
   Ref<CaptureLocator> Locator;
-  double PhotoNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
+  double PhotoMetresNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
 };
 
-// The scene's position is right to a metre, and its heading to a few degrees. So walking away must change nothing.
+// The scene's position is wrong by only 1 m, and its heading by 5 degrees. So nothing may move the photo.
 TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   Compass->Heading = 5;
   SetFix(1, 4);
   TakePhoto();
-  const auto expectUnchanged = [&](const char* when) { EXPECT_NEAR(PhotoNorth, 0, 0.1) << when; };
+  const auto expectPhotoNotMoved = [&](const char* when) { EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << when; };
   Wait(20);
-  expectUnchanged("GNSS has started");
+  expectPhotoNotMoved("GNSS has started");
   SetFix(27, 4);
   Wait(4);
-  expectUnchanged("a fix is wrong");
+  expectPhotoNotMoved("a fix is wrong");
   WalkTo(200);
   SetFix(184, 4);
   Wait(50);
-  expectUnchanged("the user has walked up the street");
+  expectPhotoNotMoved("the user has walked up the street");
   WalkTo(0);
   SetFix(1, 4);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
-  expectUnchanged("the user has come back and calibrated");
+  expectPhotoNotMoved("the user has come back and calibrated");
   EXPECT_NEAR(PhotoHeading, 5, 0.01);
 }
 
@@ -110,20 +110,20 @@ TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
       SetFix(250 + 25 * second, second < 50 ? 8 : 3);
       Wait(1);
     }
-    EXPECT_NEAR(PhotoNorth, 250, 0.1) << hasGnssStarted;
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1) << hasGnssStarted;
   }
 }
 
-// The scene's heading is wrong by 40 degrees. In the cases with GNSS, its position is also wrong by 250 m. At the end
-// of each case, a new source has the correct values for the first time.
-TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
+// The headings of the scene and the compass differ by 40 degrees. In the cases with GNSS, the scene's position is wrong
+// by 250 m. At the end of each case, the first fix arrives, or the user calibrates the scene.
+TEST_F(CaptureLocatorTest, LimitsCorrectionsByTimeAndDistance) {
   enum Source { Gnss, Calibration };
   const struct {
     const char* Description;
-    int SecondsRecorded, SecondsSince;
-    float MetresSince;
-    Source NewSource;
-    bool IsCorrected;
+    int VideoSeconds, SecondsAfterCapture;
+    float MetresWalked;
+    Source BetterSource;
+    bool IsPhotoCorrected;
   } cases[]{{"GNSS just after unlocking", 0, 5, 0, Gnss, true},
             {"GNSS after its start", 0, 20, 0, Gnss, true},
             {"the first fix comes 20 m away", 0, 20, 20, Gnss, true},
@@ -134,59 +134,61 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
             {"calibrated after a long video", 70, 50, 9, Calibration, true}};
   CameraObject->SetEuler({0, 30, 0});
   Compass->Heading = 70;
-  for (const auto& [description, recorded, since, metres, source, isCorrected] : cases) {
+  for (const auto& [description, videoSeconds, secondsAfterCapture, metresWalked, betterSource, isPhotoCorrected] :
+       cases) {
     WalkTo(0);
     LockAndUnlock();
     TakePhoto();
-    if (source == Calibration) SetFix(1, 4);
-    for (int second = 0; second < recorded; ++second) {
+    if (betterSource == Calibration) SetFix(1, 4);
+    for (int second = 0; second < videoSeconds; ++second) {
       Wait(1);
       Locator->UpdateCapturePose();
     }
-    Wait(since - 1);
-    WalkTo(metres);
+    Wait(secondsAfterCapture - 1);
+    WalkTo(metresWalked);
     Wait(1);
-    source == Gnss ? SetFix(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->MarkSceneReliable();
+    betterSource == Gnss ? SetFix(250 + metresWalked * std::cos(glm::radians(40.0)), 4)
+                         : AccuracyManager->MarkSceneReliable();
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, source == Gnss && isCorrected ? 250 : 0, 0.1) << description;
-    EXPECT_NEAR(PhotoHeading, source == Calibration && isCorrected ? 30 : 70, 0.01) << description;
+    EXPECT_NEAR(PhotoMetresNorth, betterSource == Gnss && isPhotoCorrected ? 250 : 0, 0.1) << description;
+    EXPECT_NEAR(PhotoHeading, betterSource == Calibration && isPhotoCorrected ? 30 : 70, 0.01) << description;
   }
 }
 
 // After a drive, tracking first tries to find its old position, and the user takes a photo. Then tracking starts with a
 // new origin, as if the phone had not moved. The photo must still get its true position.
 TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
-  const auto driveOn = [&] {
+  const auto driveAndUnlock = [&] {
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.RunFrames();
     LockAndUnlock();
     Wait(3);
   };
-  const auto changeOrigin = [&] {
+  const auto changeTrackingOrigin = [&] {
     Ar->OriginChanged.Invoke();
     Ar->TrackingState = ArTrackingState::SessionTracking;
     SetFix(250, 4);
     Wait(20);
   };
-  driveOn();
+  driveAndUnlock();
   TakePhoto();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 250, 0.1);
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
 
   LockAndUnlock();
   TakePhoto();
-  driveOn();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "taken at the last site";
+  driveAndUnlock();
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << "taken at the last site";
 
-  driveOn();
+  driveAndUnlock();
   TakePhoto();
   LockAndUnlock();
-  changeOrigin();
-  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
+  changeTrackingOrigin();
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
 }
 
-// The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must stay in its place.
+// The user walks 50 m with a hand before the lens, but the phone estimates only 3 m. The photo must not move.
 TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   TakePhoto();
   Wait(1);
@@ -198,9 +200,9 @@ TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   Ar->TrackingState = ArTrackingState::SessionTracking;
   Wait(20);
   SetSceneOrigin(47);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
-  EXPECT_NEAR(PhotoNorth, 0, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1);
 }
 
 // The camera jumps by 3 m, because tracking corrects its map. The user has not moved. The scene is then corrected by
@@ -211,12 +213,12 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   PlaceCamera(3);
   Wait(1);
   SetSceneOrigin(-3);
-  Accuracy->MarkSceneReliable();
+  AccuracyManager->MarkSceneReliable();
   Wait(1);
-  EXPECT_NEAR(PhotoNorth, 0, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 0, 0.1);
 }
 
-// The user takes a photo in the dark, where tracking is lost. Its GNSS position must stay when tracking works again.
+// The user takes a photo in the dark, where tracking is lost. The photo must keep its GNSS position afterwards.
 TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
   for (const double secondsInForeground : {20, 5}) {
     WalkTo(0);
@@ -229,41 +231,41 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
     Wait(10);
     WalkTo(80);
     Ar->TrackingState = ArTrackingState::SessionTracking;
-    Accuracy->MarkSceneReliable();
+    AccuracyManager->MarkSceneReliable();
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 59, 0.1) << secondsInForeground;
+    EXPECT_NEAR(PhotoMetresNorth, 59, 0.1) << secondsInForeground;
   }
 }
 
-// A photo is taken without tracking. The first fix must correct it, unless the user may have walked there since then.
+// A photo is taken without tracking. The first fix must correct it, unless the user may have walked to the fix.
 TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   const struct {
     const char* Description;
-    double SecondsInForeground, SecondsUntilFix, Fix, Expected;
+    double SecondsInForeground, SecondsUntilFix, FixMetresNorth, ExpectedMetresNorth;
   } cases[]{{"at the next site", 1, 4, 250, 250},
             {"at the next site, with a late fix", 1, 25, 250, 250},
             {"at the next site, long after unlocking", 20, 8, 250, 250},
             {"the user may have walked from the cellar to the fix", 1, 50, 40, 0}};
-  for (const auto& [description, secondsInForeground, secondsUntilFix, fix, expected] : cases) {
+  for (const auto& [description, secondsInForeground, secondsUntilFix, fixMetresNorth, expectedMetresNorth] : cases) {
     Ar->TrackingState = ArTrackingState::Limited;
     LockAndUnlock();
     Wait(secondsInForeground);
     TakePhoto();
     Wait(secondsUntilFix);
-    SetFix(fix, 4);
+    SetFix(fixMetresNorth, 4);
     Wait(0.5);
-    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description;
+    EXPECT_NEAR(PhotoMetresNorth, expectedMetresNorth, 0.1) << description;
     Wait(15);
-    SetFix(fix + 90, 4);
+    SetFix(fixMetresNorth + 90, 4);
     Wait(15);
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(20);
-    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description << ", later";
+    EXPECT_NEAR(PhotoMetresNorth, expectedMetresNorth, 0.1) << description << ", later";
   }
 }
 
 // The user has walked up the street with a locked phone, and takes a photo at once. Tracking needs some seconds to find
-// its position, and must then correct the photo. Until then, only the heading changes.
+// its position, and must then correct the photo. Until then, tracking reports turns of the phone, but no movement.
 TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   const struct {
     const char* Description;
@@ -273,7 +275,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   for (const auto& [description, secondsInForeground, hasFix] : cases) {
     WalkTo(0);
     CameraObject->SetEuler({0, 0, 0});
-    Accuracy->MarkSceneReliable();
+    AccuracyManager->MarkSceneReliable();
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
@@ -287,29 +289,29 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
     CameraObject->SetEuler({0, 220, 0});
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 59, 0.1) << description;
+    EXPECT_NEAR(PhotoMetresNorth, 59, 0.1) << description;
     EXPECT_NEAR(PhotoHeading, 180, 0.1) << description;
   }
 }
 
 // At first, the phone repeats an old fix from the drive to this site. The next fix must correct the photo at once,
 // although the user has walked on, because a note may be sent at any time.
-TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
-  for (const bool hasOldFixAtOnce : {true, false}) {
+TEST_F(CaptureLocatorTest, NextFixReplacesOldFixOfPhoto) {
+  for (const bool hasOldFixAtCapture : {true, false}) {
     LockAndUnlock();
     WalkTo(0);
-    if (hasOldFixAtOnce) SetFix(277, 4);
+    if (hasOldFixAtCapture) SetFix(277, 4);
     TakePhoto();
     Wait(1);
     SetFix(277, 4);
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 277, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 277, 0.1);
     WalkTo(8);
     SetFix(258, 4);
     Wait(1);
-    EXPECT_NEAR(PhotoNorth, 250, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
     Wait(20);
-    EXPECT_NEAR(PhotoNorth, 250, 0.1);
+    EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
   }
 }
 
@@ -321,7 +323,7 @@ TEST_F(CaptureLocatorTest, WrongSceneHeadingDoesNotMovePhoto) {
   WalkTo(5);
   SetFix(245, 0.02);
   Wait(20);
-  EXPECT_NEAR(PhotoNorth, 250, 0.1);
+  EXPECT_NEAR(PhotoMetresNorth, 250, 0.1);
 }
 
 }  // namespace

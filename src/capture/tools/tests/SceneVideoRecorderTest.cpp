@@ -14,33 +14,33 @@ struct SceneVideoRecorderTest : PlomTest {
   std::size_t FileCount() const {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(Phone.System->Folder.Path), {}));
   }
-  const VideoFormat Format{.Width = 108, .Height = 192, .FramesPerSecond = 15};
+  const VideoFormat SmallVideoFormat{.Width = 108, .Height = 192, .FramesPerSecond = 15};
   Ref<SceneVideoRecorder> Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
 };
 
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // the screen draws 30 frames
-  std::filesystem::path file;
+  EXPECT_NEAR(static_cast<double>(Phone.VideoRecorder->FrameTimes.size()), 15, 1);  // although the screen has drawn 30
+  std::filesystem::path videoFile;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
-    file = path;
+    videoFile = path;
   });
   DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
-  EXPECT_EQ(ReadFile(file), "film");
+  EXPECT_EQ(ReadFile(videoFile), "film");
 }
 
 TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
   EXPECT_EQ(FileCount(), 0u);
 
-  Phone.TestRecorder->Failure = "The disk is full.";
+  Phone.VideoRecorder->Failure = "The disk is full.";
   Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   std::string failure;
   Recorder->Finish([&](const std::filesystem::path&, const std::string& text) { failure = text; });
   Rig.RunFrames(2);
@@ -49,16 +49,16 @@ TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
 }
 
 TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
-  Recorder->Start(Format);
+  Recorder->Start(SmallVideoFormat);
   Rig.Wait(1);
   Recorder->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Rig.RunFrames(2);
   EXPECT_FALSE(Recorder->IsRunning());
-  std::filesystem::path file;
-  Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
+  std::filesystem::path videoFile;
+  Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { videoFile = path; });
   Rig.RunFrames(2);
-  EXPECT_EQ(ReadFile(file), "film");
-  EXPECT_THROW(Recorder->Start(Format), std::runtime_error);
+  EXPECT_EQ(ReadFile(videoFile), "film");
+  EXPECT_THROW(Recorder->Start(SmallVideoFormat), std::runtime_error);
 }
 
 // Photos must show permanent warnings: the office must also know that the scene may be in the wrong place.
@@ -66,22 +66,22 @@ TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   using enum NotificationType;
   const auto canvas = SceneObject::Create("Notifications");
   canvas->Add<Canvas>();
-  SceneObject& area = AddRectangle(*canvas, "Area");
-  BuildNotificationArea(area);
-  auto& toasts = *area.Get<NotificationManager>();
+  SceneObject& notificationArea = AddRectangle(*canvas, "Area");
+  BuildNotificationArea(notificationArea);
+  auto& notificationManager = *notificationArea.Get<NotificationManager>();
   const auto visibleTexts = [&] {
     std::string texts;
-    for (const SceneObject* toast : area.Children())
+    for (const SceneObject* toast : notificationArea.Children())
       if (toast->Get<CanvasGroup>()->Alpha() > 0)
         texts += toast->Get<NotificationController>()->NotificationText->Text() + " ";
     return texts;
   };
-  toasts.ShowNotificationPermanent(Info, "Loading");
-  toasts.ShowNotificationPermanent(Warning, "Misplaced");
-  toasts.ShowNotification(Warning, "Sent");
+  notificationManager.ShowNotificationPermanent(Info, "Loading");
+  notificationManager.ShowNotificationPermanent(Warning, "Misplaced");
+  notificationManager.ShowNotification(Warning, "Sent");
   const auto screenshot = AsTask(CaptureScreenshot());
-  RunCoroutine(screenshot, *Owner);
-  toasts.ShowNotification(Success, "New");
+  RunCoroutine(screenshot, *RoutineHost);
+  notificationManager.ShowNotification(Success, "New");
   EXPECT_EQ(visibleTexts(), "Misplaced ");
   EXPECT_TRUE(Rig.RunUntil([&] { return screenshot.IsCompleted(); }, 1));
   EXPECT_EQ(visibleTexts(), "Loading Misplaced Sent New ");

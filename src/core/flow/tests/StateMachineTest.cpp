@@ -11,14 +11,14 @@ PLOM_DESCRIBE_ENUM(Walk, ToHall, ToHouse, ToKitchen, ToBath, ToGarden, ToShed, L
 namespace {
 
 struct Walker {
-  std::string Done;
-  void Lock() { Done += " locked"; }
+  std::string ActionLog;
+  void LockDoor() { ActionLog += " locked"; }
 };
 
-Routine Open(Walker& walker) {
-  walker.Done += " opening";
+Routine OpenDoor(Walker& walker) {
+  walker.ActionLog += " opening";
   co_yield Seconds{1};
-  walker.Done += " open";
+  walker.ActionLog += " open";
 }
 
 class StateMachineTest : public PlomTest {
@@ -28,48 +28,48 @@ class StateMachineTest : public PlomTest {
   StateMachineTest() {
     for (const Room room : {Room::Hall, Room::House, Room::Kitchen, Room::Bath, Room::Garden})
       Machine.CreateState(room)
-          .Enter([room](Walker& walker) { walker.Done += " +" + ToText(room); })
-          .Exit([room](Walker& walker) { walker.Done += " -" + ToText(room); });
+          .Enter([room](Walker& walker) { walker.ActionLog += " +" + ToText(room); })
+          .Exit([room](Walker& walker) { walker.ActionLog += " -" + ToText(room); });
   }
 
-  void Start() {
-    Owner.StartRoutine(Machine.StartFsm());
+  void StartMachine() {
+    RoutineHost.StartRoutine(Machine.StartFsm());
     Rig.RunFrames(2);
-    TheWalker.Done.clear();
+    TheWalker.ActionLog.clear();
   }
 
-  // Triggers an event and returns the texts that its actions have added to Walker::Done.
-  std::string Trigger(Walk event) {
-    TheWalker.Done.clear();
+  // Triggers an event and returns the log of the actions that have run.
+  std::string TriggerAndGetActions(Walk event) {
+    TheWalker.ActionLog.clear();
     Machine.TriggerEvent(event);
     Rig.RunFrames(2);
-    return TheWalker.Done;
+    return TheWalker.ActionLog;
   }
 
   Walker TheWalker;
   Fsm Machine{&TheWalker, Room::Hall, "Walk", 0};
-  Host& Owner = SceneObject::Create("host")->Add<Host>();
+  Host& RoutineHost = SceneObject::Create("host")->Add<Host>();
 };
 
 TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
-  Fsm nestedFsm(&TheWalker, Room::Hall, "Nested", 0);
+  Fsm fsmWithParentStates(&TheWalker, Room::Hall, "Nested", 0);
   const auto createState = [&](Room room) -> auto& {
-    return nestedFsm.CreateState(room)
-        .Enter([room](Walker& walker) { walker.Done += " +" + ToText(room); })
-        .Exit([room](Walker& walker) { walker.Done += " -" + ToText(room); });
+    return fsmWithParentStates.CreateState(room)
+        .Enter([room](Walker& walker) { walker.ActionLog += " +" + ToText(room); })
+        .Exit([room](Walker& walker) { walker.ActionLog += " -" + ToText(room); });
   };
   createState(Room::Hall);
   createState(Room::House);
   createState(Room::Kitchen).Parent(Room::House);
   createState(Room::Bath).Parent(Room::House);
-  const auto act = [](Walker& walker) { walker.Done += " act"; };
-  for (const Room from : {Room::Hall, Room::House, Room::Kitchen, Room::Bath}) {
-    nestedFsm.AddTransition(from, Walk::ToHall, Room::Hall, act);
-    nestedFsm.AddTransition(from, Walk::ToHouse, Room::House, act);
-    nestedFsm.AddTransition(from, Walk::ToKitchen, Room::Kitchen, act);
-    nestedFsm.AddTransition(from, Walk::ToBath, Room::Bath, act);
+  const auto logAction = [](Walker& walker) { walker.ActionLog += " act"; };
+  for (const Room startRoom : {Room::Hall, Room::House, Room::Kitchen, Room::Bath}) {
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToHall, Room::Hall, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToHouse, Room::House, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToKitchen, Room::Kitchen, logAction);
+    fsmWithParentStates.AddTransition(startRoom, Walk::ToBath, Room::Bath, logAction);
   }
-  Owner.StartRoutine(nestedFsm.StartFsm());
+  RoutineHost.StartRoutine(fsmWithParentStates.StartFsm());
   Rig.RunFrames(2);
 
   struct Case {
@@ -85,21 +85,21 @@ TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
                                                {Walk::ToBath, " +Bath act"},
                                                {Walk::ToHall, " -Bath -House +Hall act"},
                                                {Walk::ToBath, " -Hall +House +Bath act"}}) {
-    TheWalker.Done.clear();
-    nestedFsm.TriggerEvent(event);
+    TheWalker.ActionLog.clear();
+    fsmWithParentStates.TriggerEvent(event);
     Rig.RunFrames(2);
-    EXPECT_EQ(TheWalker.Done, expectedActions) << ToText(event);
+    EXPECT_EQ(TheWalker.ActionLog, expectedActions) << ToText(event);
   }
 }
 
 TEST_F(StateMachineTest, LogsEachStepOfTransition) {
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden,
                         [](Walker&) { throw std::runtime_error("stumbled"); });
-  Start();
-  Lines();
-  Trigger(Walk::ToGarden);
-  Trigger(Walk::ToHall);
-  EXPECT_EQ(Lines(),
+  StartMachine();
+  TakeLogTexts();
+  TriggerAndGetActions(Walk::ToGarden);
+  TriggerAndGetActions(Walk::ToHall);
+  EXPECT_EQ(TakeLogTexts(),
             (std::vector<std::string>{"Walk: FSM. Handle event ToGarden in state Hall.",
                                       "Walk: FSM. Exit from state Hall.", "Walk: FSM. Transit to state Garden.",
                                       "Walk: FSM. Enter to state Garden.", "Walk: FSM. Call action in state Garden.",
@@ -110,59 +110,61 @@ TEST_F(StateMachineTest, LogsEachStepOfTransition) {
 
 TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   Session->SetProperty("IsTraceLogEnabled", true);
-  Machine.CreateState(Room::Shed).Enter(Open).Exit(&Walker::Lock);
+  Machine.CreateState(Room::Shed).Enter(OpenDoor).Exit(&Walker::LockDoor);
   Machine.AddTransition(Room::Hall, Walk::ToShed, Room::Shed, [this](Walker& walker) {
     Machine.TriggerEvent(Walk::Look);
-    walker.Done += " inside";
+    walker.ActionLog += " inside";
   });
-  Machine.AddTransition(Room::Shed, Walk::Look, {}, [](Walker& walker) { walker.Done += " looking"; });
+  Machine.AddTransition(Room::Shed, Walk::Look, {}, [](Walker& walker) { walker.ActionLog += " looking"; });
   Machine.AddTransition(Room::Shed, Walk::ToHall, Room::Hall);
-  Start();
-  Lines();
+  StartMachine();
+  TakeLogTexts();
   Machine.TriggerEvent(Walk::ToShed);
   Machine.TriggerEvent(Walk::Look, true);
   Rig.RunFrames(5);
-  EXPECT_EQ(TheWalker.Done, " -Hall opening");
+  EXPECT_EQ(TheWalker.ActionLog, " -Hall opening");
   EXPECT_TRUE(Machine.IsInState(Room::Shed));
-  Rig.RunUntil([&] { return TheWalker.Done.ends_with("looking looking"); }, 2);
-  EXPECT_EQ(TheWalker.Done, " -Hall opening open inside looking looking");
-  const auto lines = Lines();
-  const auto count = [&](const std::string& line) { return std::count(lines.begin(), lines.end(), line); };
-  EXPECT_EQ(count("TRACE Walk: Handle event, queue contains 2 events"), 2);
-  EXPECT_EQ(count("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
-  EXPECT_EQ(count("Walk: FSM. Handle event Look in state Shed."), 1);
-  EXPECT_EQ(Trigger(Walk::ToHall), " locked +Hall");
+  Rig.RunUntil([&] { return TheWalker.ActionLog.ends_with("looking looking"); }, 2);
+  EXPECT_EQ(TheWalker.ActionLog, " -Hall opening open inside looking looking");
+  const auto logLines = TakeLogTexts();
+  const auto countLogLines = [&](const std::string& line) {
+    return std::count(logLines.begin(), logLines.end(), line);
+  };
+  EXPECT_EQ(countLogLines("TRACE Walk: Handle event, queue contains 2 events"), 2);
+  EXPECT_EQ(countLogLines("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
+  EXPECT_EQ(countLogLines("Walk: FSM. Handle event Look in state Shed."), 1);
+  EXPECT_EQ(TriggerAndGetActions(Walk::ToHall), " locked +Hall");
 }
 
-// Silent events are ignored. Invalid transitions are logged, and the state stays the same.
+// Also tests that silent events are ignored, and that invalid transitions are logged and do not change the state.
 TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
-  Machine.AddGlobalAction(Walk::Whistle, [](Walker& walker) { walker.Done += " global"; });
-  Machine.AddTransition(Room::Garden, Walk::Whistle, {}, [](Walker& walker) { walker.Done += " row"; });
+  Machine.AddGlobalAction(Walk::Whistle, [](Walker& walker) { walker.ActionLog += " global"; });
+  Machine.AddTransition(Room::Garden, Walk::Whistle, {}, [](Walker& walker) { walker.ActionLog += " row"; });
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden);
-  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // the state Shed does not exist
+  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // the state Shed was not created
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddSilentEvent(Walk::Shout);
-  Start();
-  EXPECT_EQ(Trigger(Walk::Whistle), " global");
-  Lines();
-  Trigger(Walk::Shout);
-  EXPECT_TRUE(Lines().empty());
-  EXPECT_EQ(Trigger(Walk::ToBath), "");  // the current state is not exited, because the new one does not exist
-  EXPECT_EQ(Trigger(Walk::Look), "");
+  StartMachine();
+  EXPECT_EQ(TriggerAndGetActions(Walk::Whistle), " global");
+  TakeLogTexts();
+  TriggerAndGetActions(Walk::Shout);
+  EXPECT_TRUE(TakeLogTexts().empty());
+  EXPECT_EQ(TriggerAndGetActions(Walk::ToBath), "");  // no exit action runs, because the new state was not created
+  EXPECT_EQ(TriggerAndGetActions(Walk::Look), "");
   EXPECT_EQ(Rig.LogCount("std::logic_error"), 2);
   EXPECT_TRUE(Machine.IsInState(Room::Hall));
-  Trigger(Walk::ToGarden);
-  EXPECT_EQ(Trigger(Walk::Whistle), " row");
+  TriggerAndGetActions(Walk::ToGarden);
+  EXPECT_EQ(TriggerAndGetActions(Walk::Whistle), " row");
 }
 
-TEST_F(StateMachineTest, RejectsInvalidStateDescriptions) {
+TEST_F(StateMachineTest, RejectsDuplicateStatesAndActions) {
   using Action = std::function<void(Walker&)>;
-  EXPECT_EQ(FailureOf([&] { Machine.CreateState(Room::Hall); }), "State Hall already created.");
-  auto& shed = Machine.CreateState(Room::Shed).Enter(Open).Parent(Room::House);
-  EXPECT_EQ(FailureOf([&] { shed.Enter([](Walker&) {}); }), "Enter action or coroutine already set.");
-  EXPECT_EQ(FailureOf([&] { shed.Parent(Room::House); }), "Parent state already set.");
-  EXPECT_EQ(FailureOf([&] { shed.Exit(Action()); }), "Value cannot be null: exitAction");
+  EXPECT_EQ(ExceptionMessageOf([&] { Machine.CreateState(Room::Hall); }), "State Hall already created.");
+  auto& shedState = Machine.CreateState(Room::Shed).Enter(OpenDoor).Parent(Room::House);
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Enter([](Walker&) {}); }), "Enter action or coroutine already set.");
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Parent(Room::House); }), "Parent state already set.");
+  EXPECT_EQ(ExceptionMessageOf([&] { shedState.Exit(Action()); }), "Value cannot be null: exitAction");
 }
 
 }  // namespace

@@ -21,69 +21,70 @@ class TaskTest : public PlomTest {
  protected:
   // Runs a task to its end.
   template <class T>
-  void Finish(const Task<T>& task) {
-    RunCoroutine(task, Owner);
+  void RunToEnd(const Task<T>& task) {
+    RunCoroutine(task, RoutineHost);
     ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 5));
   }
 
-  Host& Owner = SceneObject::Create("host")->Add<Host>();
+  Host& RoutineHost = SceneObject::Create("host")->Add<Host>();
 };
 
 template <class... Values>
-Routine Yield(Values... values) {
+Routine YieldValues(Values... values) {
   (co_yield values, ...);
 }
 
-Routine Fail(int* stepCount) {
+Routine FailInSecondStep(int* stepCount) {
   ++*stepCount;
   co_yield NextFrame{};
   throw std::runtime_error("deep failure");
 }
 
-Routine WaitFor(Routine inner) {
+Routine WaitForRoutine(Routine inner) {
   const auto task = AsTask(inner);
   co_yield task.Run();
   task.Wait();
 }
 
 TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
-  const auto numbersTask = AsTask(RoutineOf<int>(Yield(1, 2)));
-  EXPECT_EQ(FailureOf([&] { numbersTask.Result(); }), "Coroutine should be completed before get result.");
-  EXPECT_EQ(FailureOf([&] { numbersTask.Wait(); }), "Coroutine should be completed before wait call.");
-  Finish(numbersTask);
+  const auto numbersTask = AsTask(RoutineOf<int>(YieldValues(1, 2)));
+  EXPECT_EQ(ExceptionMessageOf([&] { numbersTask.Result(); }), "Coroutine should be completed before get result.");
+  EXPECT_EQ(ExceptionMessageOf([&] { numbersTask.Wait(); }), "Coroutine should be completed before wait call.");
+  RunToEnd(numbersTask);
   EXPECT_EQ(numbersTask.Result(), 2);
 
-  const auto noValue = AsTask(RoutineOf<int>(Yield()));
-  Finish(noValue);
-  EXPECT_EQ(FailureOf([&] { noValue.Result(); }),
+  const auto noValueTask = AsTask(RoutineOf<int>(YieldValues()));
+  RunToEnd(noValueTask);
+  EXPECT_EQ(ExceptionMessageOf([&] { noValueTask.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
-  const auto onlyNextFrame = AsTask(RoutineOf<bool>(Yield(NextFrame{})));
-  Finish(onlyNextFrame);
-  EXPECT_THROW(onlyNextFrame.Result(), Task<bool>::InvalidResult);
-  for (const Routine& emptyRoutine : {Yield(NextFrame{}), Yield(nullptr)}) {
-    const auto nullRecord = AsTask(RoutineOf<std::shared_ptr<Identity>>(emptyRoutine));
-    Finish(nullRecord);
-    EXPECT_EQ(nullRecord.Result(), nullptr);
+  const auto nextFrameTask = AsTask(RoutineOf<bool>(YieldValues(NextFrame{})));
+  RunToEnd(nextFrameTask);
+  EXPECT_THROW(nextFrameTask.Result(), Task<bool>::InvalidResult);
+  for (const Routine& emptyRoutine : {YieldValues(NextFrame{}), YieldValues(nullptr)}) {
+    const auto nullRecordTask = AsTask(RoutineOf<std::shared_ptr<Identity>>(emptyRoutine));
+    RunToEnd(nullRecordTask);
+    EXPECT_EQ(nullRecordTask.Result(), nullptr);
   }
-  const auto wrongType = AsTask(RoutineOf<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>())));
-  Finish(wrongType);
-  EXPECT_EQ(FailureOf([&] { wrongType.Result(); }),
+  const auto wrongTypeTask =
+      AsTask(RoutineOf<std::shared_ptr<Identity>>(YieldValues(std::make_shared<const Identity>())));
+  RunToEnd(wrongTypeTask);
+  EXPECT_EQ(ExceptionMessageOf([&] { wrongTypeTask.Result(); }),
             "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
 }
 
 TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
   int stepCount = 0;
-  const auto outerTask = AsTask(WaitFor(WaitFor(Fail(&stepCount))));
+  const auto outerTask = AsTask(WaitForRoutine(WaitForRoutine(FailInSecondStep(&stepCount))));
   int continuationCount = 0;
   Task<> task = outerTask;
-  task.ContinueWith([&](const Task<>& ended) {
+  task.ContinueWith([&](const Task<>& endedTask) {
     ++continuationCount;
-    EXPECT_TRUE(ended.IsFaulted());
+    EXPECT_TRUE(endedTask.IsFaulted());
     throw std::runtime_error("continuation failure");
   });
-  EXPECT_EQ(FailureOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
-  Finish(outerTask);
-  EXPECT_EQ(FailureOf([&] { outerTask.Wait(); }), "deep failure");
+  EXPECT_EQ(ExceptionMessageOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
+  RunToEnd(outerTask);
+  EXPECT_EQ(ExceptionMessageOf([&] { outerTask.Wait(); }), "deep failure");
   EXPECT_EQ(continuationCount, 1);
   EXPECT_EQ(Rig.LogCount("continuation failure"), 1);
   EXPECT_EQ(Rig.LogCount("deep failure"), 0);  // only the task's caller may log it
@@ -91,9 +92,9 @@ TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
 
 TEST_F(TaskTest, TaskCancelledBeforeStartNeverRuns) {
   int stepCount = 0;
-  Task<> task = AsTask(Fail(&stepCount));
+  Task<> task = AsTask(FailInSecondStep(&stepCount));
   task.Cancel();
-  Finish(task);
+  RunToEnd(task);
   EXPECT_EQ(stepCount, 0);
   EXPECT_FALSE(task.IsFaulted());
   task.Wait();
@@ -102,32 +103,32 @@ TEST_F(TaskTest, TaskCancelledBeforeStartNeverRuns) {
 // Traces may be sent to the remote log, so they must not contain texts or records.
 TEST_F(TaskTest, TracesContainNoPrivateData) {
   Session->SetProperty("IsTraceLogEnabled", true);
-  const auto lastLine = [&](auto value) {
+  const auto runAndTakeTrace = [&](auto value) {
     using T = decltype(value);
     const auto task = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
-    Finish(task);
+    RunToEnd(task);
     task.Result();
     EXPECT_EQ(Rig.LogCount("secret"), 0);
-    return Lines().back();
+    return TakeLogTexts().back();
   };
-  EXPECT_EQ(lastLine(7), "TRACE Task: Result end with value 7.");
-  EXPECT_EQ(lastLine(true), "TRACE Task: Result end with value True.");
-  EXPECT_EQ(lastLine(Colouring::Green), "TRACE Task: Result end with value Green.");
-  EXPECT_EQ(lastLine(Identity()), "TRACE Task: Result end with value Identity.");
-  lastLine(std::string("secret"));
+  EXPECT_EQ(runAndTakeTrace(7), "TRACE Task: Result end with value 7.");
+  EXPECT_EQ(runAndTakeTrace(true), "TRACE Task: Result end with value True.");
+  EXPECT_EQ(runAndTakeTrace(Colouring::Green), "TRACE Task: Result end with value Green.");
+  EXPECT_EQ(runAndTakeTrace(Identity()), "TRACE Task: Result end with value Identity.");
+  runAndTakeTrace(std::string("secret"));
 }
 
-TEST_F(TaskTest, CallbacksFromOtherThreadsEndRoutine) {
-  const auto result =
+TEST_F(TaskTest, CallbackFromOtherThreadCompletesTask) {
+  const auto threadPoolTask =
       AsTask(AsyncDecorator<int>([](auto success, auto) { RunInThreadPool([success] { success(42); }); }));
-  Finish(result);
-  EXPECT_EQ(result.Result(), 42);
+  RunToEnd(threadPoolTask);
+  EXPECT_EQ(threadPoolTask.Result(), 42);
 
   const auto failedTask = AsTask(AsyncDecorator<int>([](auto, auto failure) {
     failure(ErrorReason("no network", std::make_exception_ptr(std::runtime_error("cable"))));
   }));
-  Finish(failedTask);
-  EXPECT_EQ(FailureOf([&] { failedTask.Result(); }), "Async coroutine is failed, reason: no network");
+  RunToEnd(failedTask);
+  EXPECT_EQ(ExceptionMessageOf([&] { failedTask.Result(); }), "Async coroutine is failed, reason: no network");
   EXPECT_NE(DescribeException(failedTask.Exception()).find("cable"), std::string::npos);
 }
 
@@ -135,11 +136,11 @@ TEST_F(TaskTest, TimesOutAndIgnoresLateCallback) {
   std::function<void(int)> lateCallback;
   const AsyncDecorator<int> operation([&](auto success, auto) { lateCallback = success; });
   const auto task = AsTask(operation.Run(3));
-  RunCoroutine(task, Owner);
+  RunCoroutine(task, RoutineHost);
   ASSERT_FALSE(Rig.RunUntil([&] { return task.IsCompleted(); }, 2.9));
   ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 0.5));
   lateCallback(1);
-  EXPECT_EQ(FailureOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
+  EXPECT_EQ(ExceptionMessageOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
 }
 
 TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
@@ -147,16 +148,17 @@ TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
   EXPECT_EQ(ErrorReason("why").Exception, nullptr);
 }
 
+// Also tests when the handler of SetAppStateHandler() is called, and that destruction drops queued actions.
 TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
-  auto& executor = Owner.Object().Add<ExecuteOnMainThread>();
+  auto& mainThreadExecutor = RoutineHost.Object().Add<ExecuteOnMainThread>();
   std::string actionLog;
   std::thread([&] {
-    executor.RunOnMainThread->Enqueue([&] {
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] {
       actionLog += "a";
-      executor.RunOnMainThread->Enqueue([&] { actionLog += "d"; });
+      mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "d"; });
     });
-    executor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
-    executor.RunOnMainThread->Enqueue([&] { actionLog += "c"; });
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
+    mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "c"; });
   }).join();
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "a");
@@ -164,7 +166,7 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "acd");
 
-  executor.SetApplicationHandler([&] { actionLog += "!"; });
+  mainThreadExecutor.SetAppStateHandler([&] { actionLog += "!"; });
   Rig.TheEngine().NotifyFocus(true);
   Rig.TheEngine().NotifyPause(true);
   EXPECT_EQ(actionLog, "acd");
@@ -173,32 +175,33 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   Rig.TheEngine().NotifyQuit();
   EXPECT_EQ(actionLog, "acd!!!");
 
-  executor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&Owner.Object())); });
-  executor.RunOnMainThread->Enqueue([&] { actionLog += "too late"; });
+  mainThreadExecutor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&RoutineHost.Object())); });
+  mainThreadExecutor.RunOnMainThread->Enqueue([&] { actionLog += "too late"; });
   Rig.RunFrames();
   EXPECT_EQ(actionLog, "acd!!!");
 }
 
-TEST_F(TaskTest, RetryPauseDoublesWhileNetworkIsReachable) {
-  RetryPause pause;
-  const auto wait = [&] {
-    const double start = Rig.Clock().FrameSeconds();
-    const RoutineHandle waiting = Owner.StartRoutine(pause.Wait());
-    EXPECT_TRUE(Rig.RunUntil([&] { return !waiting.IsRunning(); }, 400));
-    return std::lround(Rig.Clock().FrameSeconds() - start);
+// Also tests that a pause without a network lasts until the network is back.
+TEST_F(TaskTest, RetryPauseDoublesUntilReset) {
+  RetryPause retryPause;
+  const auto measurePause = [&] {
+    const double startedAt = Rig.Clock().FrameStartedAt();
+    const RoutineHandle waitRoutine = RoutineHost.StartRoutine(retryPause.Wait());
+    EXPECT_TRUE(Rig.RunUntil([&] { return !waitRoutine.IsRunning(); }, 400));
+    return std::lround(Rig.Clock().FrameStartedAt() - startedAt);
   };
-  for (const int seconds : {10, 20, 40, 80, 160, 300, 300}) EXPECT_EQ(wait(), seconds);
-  pause.Reset();
-  for (const int seconds : {10, 20, 40}) EXPECT_EQ(wait(), seconds);
+  for (const int seconds : {10, 20, 40, 80, 160, 300, 300}) EXPECT_EQ(measurePause(), seconds);
+  retryPause.Reset();
+  for (const int seconds : {10, 20, 40}) EXPECT_EQ(measurePause(), seconds);
 
-  const RoutineHandle waiting = Owner.StartRoutine(pause.Wait());
+  const RoutineHandle waitRoutine = RoutineHost.StartRoutine(retryPause.Wait());
   Phone.System->HasNetwork = false;
   Rig.RunFrames(1, 200);
   Rig.RunFrames(1, 200);
-  EXPECT_TRUE(waiting.IsRunning());
+  EXPECT_TRUE(waitRoutine.IsRunning());
   Phone.System->HasNetwork = true;
-  EXPECT_TRUE(Rig.RunUntil([&] { return !waiting.IsRunning(); }, 3));
-  EXPECT_EQ(wait(), 10);
+  EXPECT_TRUE(Rig.RunUntil([&] { return !waitRoutine.IsRunning(); }, 3));
+  EXPECT_EQ(measurePause(), 10);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 using Coordinates = GeoBoundingBox::Coordinates;
-const GeoBoundingBox BOX({0, 0}, {10, 10});
+const GeoBoundingBox TEN_DEGREE_BOX({0, 0}, {10, 10});
 
 double AreaOf(const Coordinates& polygon) {
   double doubledArea = 0;
@@ -33,20 +33,20 @@ TEST(GeoBoundingBox, RejectsWrongCornersAndFindsPointsInside) {
   } catch (const std::invalid_argument& error) {
     EXPECT_STREQ(error.what(), "Min Latitude should be less then max Latitude, minLat 10, maxLat 5");
   }
-  const GeoBoundingBox pacific({-10, 170}, {10, -170});
-  EXPECT_TRUE(pacific.Contains({0, 175}) && pacific.Contains({0, -175}));
-  EXPECT_FALSE(pacific.Contains({0, 0}));
-  EXPECT_TRUE(BOX.Contains({10, 10}));
-  const auto around = GeoBoundingBox::BBoxFromCoordinate({0, 0}, 1000);
-  EXPECT_NEAR(around.SouthWest().Latitude, -0.008983152841195214, 1e-15);
+  const GeoBoundingBox pacificBox({-10, 170}, {10, -170});
+  EXPECT_TRUE(pacificBox.Contains({0, 175}) && pacificBox.Contains({0, -175}));
+  EXPECT_FALSE(pacificBox.Contains({0, 0}));
+  EXPECT_TRUE(TEN_DEGREE_BOX.Contains({10, 10}));
+  const auto boxAroundPoint = GeoBoundingBox::BBoxFromCoordinate({0, 0}, 1000);
+  EXPECT_NEAR(boxAroundPoint.SouthWest().Latitude, -0.008983152841195214, 1e-15);
   EXPECT_NEAR(GeoBoundingBox::WGS84EarthRadius(0), 6378137, 1e-6);
 }
 
-TEST(GeoBoundingBox, ClipsLines) {
+TEST(GeoBoundingBox, ReturnsLinePartsInsideBox) {
   struct Case {
     const char* Name;
     Coordinates Line;
-    std::vector<Coordinates> Pieces;
+    std::vector<Coordinates> PartsInside;
   };
   const std::vector<Case> cases{
       {"inside", {{1, 1}, {9, 9}}, {{{1, 1}, {9, 9}}}},
@@ -60,58 +60,60 @@ TEST(GeoBoundingBox, ClipsLines) {
       {"from a vertex on one side through the opposite one", {{5, 0}, {5, 15}}, {{{5, 0}, {5, 10}}}},
       {"out from a vertex on the side", {{5, 5}, {5, 10}, {5, 15}}, {{{5, 5}, {5, 10}, {5, 10}}}},
   };
-  for (const auto& [name, line, pieces] : cases) EXPECT_EQ(BOX.GetLineSegments(line), pieces) << name;
-  const auto sloping = BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
-  EXPECT_NEAR(sloping.at(0).back().Altitude, 3, 1e-9);
+  for (const auto& [name, line, partsInside] : cases)
+    EXPECT_EQ(TEN_DEGREE_BOX.GetLineSegments(line), partsInside) << name;
+  const auto slopingParts = TEN_DEGREE_BOX.GetLineSegments({{5, 5, 2}, {5, 15, 4}});
+  EXPECT_NEAR(slopingParts.at(0).back().Altitude, 3, 1e-9);
 }
 
-// Clipping at longitude 180 gives the same as at longitude 10.
+// Clipping at longitude 180 must give the same result as at longitude 10.
 TEST(GeoBoundingBox, ClipsAcrossAntimeridian) {
-  const auto coordinateAt = [](double meridian, double latitude, double east) {
-    return GeoCoordinate(latitude, std::remainder(meridian + east, 360));
+  const auto createCoordinate = [](double meridian, double latitude, double degreesEast) {
+    return GeoCoordinate(latitude, std::remainder(meridian + degreesEast, 360));
   };
-  const auto clipped = [&](double meridian) {
-    const auto box = GeoBoundingBox::BBoxFromCoordinate(coordinateAt(meridian, 0, 0.001), 1000);
-    auto pieces = box.GetLineSegments({coordinateAt(meridian, 0.001, -0.02), coordinateAt(meridian, 0.001, 0.02)});
-    for (auto& ring :
-         box.GetPolygonSegments({coordinateAt(meridian, -0.005, -0.02), coordinateAt(meridian, 0.005, -0.02),
-                                 coordinateAt(meridian, 0.005, 0.004), coordinateAt(meridian, -0.005, 0.004)}))
-      pieces.push_back(std::move(ring));
+  const auto clipAtMeridian = [&](double meridian) {
+    const auto box = GeoBoundingBox::BBoxFromCoordinate(createCoordinate(meridian, 0, 0.001), 1000);
+    auto partsInside =
+        box.GetLineSegments({createCoordinate(meridian, 0.001, -0.02), createCoordinate(meridian, 0.001, 0.02)});
+    for (auto& polygonPart :
+         box.GetPolygonSegments({createCoordinate(meridian, -0.005, -0.02), createCoordinate(meridian, 0.005, -0.02),
+                                 createCoordinate(meridian, 0.005, 0.004), createCoordinate(meridian, -0.005, 0.004)}))
+      partsInside.push_back(std::move(polygonPart));
     std::vector<std::pair<double, double>> points;
-    for (const Coordinates& piece : pieces)
-      for (const GeoCoordinate& point : piece)
+    for (const Coordinates& part : partsInside)
+      for (const GeoCoordinate& point : part)
         points.emplace_back(point.Latitude, std::remainder(point.Longitude - meridian, 360));
     return points;
   };
-  const auto expected = clipped(10), atAntimeridian = clipped(180);
-  ASSERT_EQ(expected.size(), 6u);
-  ASSERT_EQ(atAntimeridian.size(), expected.size());
-  for (std::size_t i = 0; i < atAntimeridian.size(); ++i) {
-    EXPECT_NEAR(atAntimeridian[i].first, expected[i].first, 1e-9);
-    EXPECT_NEAR(atAntimeridian[i].second, expected[i].second, 1e-9);
+  const auto pointsAt10 = clipAtMeridian(10), pointsAt180 = clipAtMeridian(180);
+  ASSERT_EQ(pointsAt10.size(), 6u);
+  ASSERT_EQ(pointsAt180.size(), pointsAt10.size());
+  for (std::size_t i = 0; i < pointsAt180.size(); ++i) {
+    EXPECT_NEAR(pointsAt180[i].first, pointsAt10[i].first, 1e-9);
+    EXPECT_NEAR(pointsAt180[i].second, pointsAt10[i].second, 1e-9);
   }
 }
 
 // The polygon is a comb whose teeth cross a side of the box, like a long shoreline. Each tooth must be one part.
 TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
-  constexpr int TEETH = 2500;
+  constexpr int TOOTH_COUNT = 2500;
   Coordinates comb{{20, 10}, {20, 0}};
-  for (int i = 0; i < TEETH; ++i) {
-    const double west = 0.002 + i * 0.004;
-    comb.insert(comb.end(), {{12, west - 0.001}, {9, west}, {12, west + 0.001}});
+  for (int i = 0; i < TOOTH_COUNT; ++i) {
+    const double toothLongitude = 0.002 + i * 0.004;
+    comb.insert(comb.end(), {{12, toothLongitude - 0.001}, {9, toothLongitude}, {12, toothLongitude + 0.001}});
   }
-  const std::clock_t start = std::clock();
-  const auto parts = BOX.GetPolygonSegments(comb);
-  EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 1);
-  EXPECT_EQ(parts.size(), static_cast<std::size_t>(TEETH));
-  EXPECT_NEAR(AreaOf(parts), TEETH * 0.002 / 3 / 2, 1e-6);
+  const std::clock_t clockAtStart = std::clock();
+  const auto parts = TEN_DEGREE_BOX.GetPolygonSegments(comb);
+  EXPECT_LT(static_cast<double>(std::clock() - clockAtStart) / CLOCKS_PER_SEC, 1);
+  EXPECT_EQ(parts.size(), static_cast<std::size_t>(TOOTH_COUNT));
+  EXPECT_NEAR(AreaOf(parts), TOOTH_COUNT * 0.002 / 3 / 2, 1e-6);
 }
 
-TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
+TEST(GeoBoundingBox, ClipsClockwiseAndAnticlockwisePolygons) {
   struct Case {
     const char* Name;
     Coordinates Polygon;
-    std::size_t Parts;
+    std::size_t PartCount;
     double Area;
   };
   const std::vector<Case> cases{
@@ -128,27 +130,27 @@ TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
       {"a vertex on a side, written twice", {{5, 15}, {5, 10}, {5, 10}, {9, 5}}, 1, 5},
       {"the box itself", {{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 1, 100},
   };
-  for (const auto& [name, polygon, parts, area] : cases) {
-    const Coordinates reversed(polygon.rbegin(), polygon.rend());
-    for (const auto& direction : {polygon, reversed}) {
-      const auto clipped = BOX.GetPolygonSegments(direction);
-      EXPECT_EQ(clipped.size(), parts) << name;
-      EXPECT_NEAR(AreaOf(clipped), area, 1e-6) << name;
+  for (const auto& [name, polygon, partCount, expectedArea] : cases) {
+    const Coordinates reversedPolygon(polygon.rbegin(), polygon.rend());
+    for (const auto& orientedPolygon : {polygon, reversedPolygon}) {
+      const auto clippedParts = TEN_DEGREE_BOX.GetPolygonSegments(orientedPolygon);
+      EXPECT_EQ(clippedParts.size(), partCount) << name;
+      EXPECT_NEAR(AreaOf(clippedParts), expectedArea, 1e-6) << name;
     }
   }
-  // An outline that intersects itself, as one drawn by hand may do, is also clipped to the box.
-  for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
-    for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
+  // Outlines that intersect themselves, as outlines drawn by hand may do, are also clipped to the box.
+  for (const auto& part : TEN_DEGREE_BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
+    for (const GeoCoordinate& vertex : part) EXPECT_TRUE(TEN_DEGREE_BOX.Contains(vertex)) << ToText(vertex);
 
-  // This polygon is two centimetres wide and lies on a side of the box. Only its inner half must be returned.
-  constexpr double SOUTH = 35.000407855, WEST_SIDE = 139, CENTIMETRE = 1e-7;
-  const auto sliver = GeoBoundingBox({35, WEST_SIDE}, {35.001, 139.001})
-                          .GetPolygonSegments({{SOUTH, WEST_SIDE - CENTIMETRE},
-                                               {SOUTH + CENTIMETRE, WEST_SIDE - CENTIMETRE},
-                                               {SOUTH + CENTIMETRE, WEST_SIDE + CENTIMETRE},
-                                               {SOUTH, WEST_SIDE + CENTIMETRE}});
-  ASSERT_EQ(sliver.size(), 1u);
-  for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, WEST_SIDE, 2 * CENTIMETRE);
+  // This polygon is two centimetres wide and lies on the box's west side. The result must be a narrow polygon, too.
+  constexpr double POLYGON_SOUTH = 35.000407855, BOX_WEST = 139, CENTIMETRE = 1e-7;  // degrees
+  const auto sliverParts = GeoBoundingBox({35, BOX_WEST}, {35.001, 139.001})
+                               .GetPolygonSegments({{POLYGON_SOUTH, BOX_WEST - CENTIMETRE},
+                                                    {POLYGON_SOUTH + CENTIMETRE, BOX_WEST - CENTIMETRE},
+                                                    {POLYGON_SOUTH + CENTIMETRE, BOX_WEST + CENTIMETRE},
+                                                    {POLYGON_SOUTH, BOX_WEST + CENTIMETRE}});
+  ASSERT_EQ(sliverParts.size(), 1u);
+  for (const GeoCoordinate& vertex : sliverParts[0]) EXPECT_NEAR(vertex.Longitude, BOX_WEST, 2 * CENTIMETRE);
 
   // This polygon is outside the box, but one of its sides nearly goes through a corner. The result must be empty, not
   // the complete box.
@@ -156,9 +158,10 @@ TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
                   .GetPolygonSegments({{35.001, 138.999}, {34.998, 139.002}, {34.998, 138.999}})
                   .empty());
 
-  const Coordinates inside{{1, 1}, {1, 5}, {5, 5}};
-  EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps the order of its vertices
-  EXPECT_THROW(BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
+  // A polygon inside the box keeps the order of its vertices.
+  const Coordinates innerPolygon{{1, 1}, {1, 5}, {5, 5}};
+  EXPECT_EQ(TEN_DEGREE_BOX.GetPolygonSegments(innerPolygon).at(0), innerPolygon);
+  EXPECT_THROW(TEN_DEGREE_BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-// A remote log service that stores the messages.
+// A local server that replaces the remote log service and stores the messages.
 class LogService {
  public:
   LogService() {
@@ -38,7 +38,7 @@ class LogService {
     _serverThread.join();
   }
 
-  std::vector<std::string> Received() {
+  std::vector<std::string> ReceivedMessages() {
     const std::lock_guard lock(_mutex);
     return _receivedMessages;
   }
@@ -63,7 +63,7 @@ struct Outer {
 
 class LogTest : public PlomTest {
  protected:
-  std::string FileOf(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
+  std::string ReadLogFile(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
 };
 
 TEST_F(LogTest, WritesClassNameAndOnlyEnabledTraces) {
@@ -74,10 +74,10 @@ TEST_F(LogTest, WritesClassNameAndOnlyEnabledTraces) {
   Session->SetProperty("IsTraceLogEnabled", true);
   log->LogTrace("now");
   log->LogException(std::make_exception_ptr(std::out_of_range("far")));
-  EXPECT_EQ(Lines(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
-  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
+  EXPECT_EQ(TakeLogTexts(), (std::vector<std::string>{"Nested: 1.3 m", "TRACE Nested: now", "std::out_of_range: far"}));
+  EXPECT_EQ(ExceptionMessageOf([] { LogManager::SetFactory(std::make_shared<StubLogFactory>()); }),
             "Log factory already configured.");
-  EXPECT_EQ(FailureOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
+  EXPECT_EQ(ExceptionMessageOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
 }
 
 TEST_F(LogTest, WritesOneFilePerDay) {
@@ -88,32 +88,33 @@ TEST_F(LogTest, WritesOneFilePerDay) {
                            .DeviceId = "d",
                            .DeviceInfo = "i",
                            .SessionId = "s"};
-  const auto line = [](const std::string& time, const std::string& message) {
+  const auto createExpectedLine = [](const std::string& time, const std::string& message) {
     return "Date: " + time + ", Project: Plom, Level: Warn,  Message: " + message +
            ", DeviceType: Android, DeviceId: d, DeviceName: , AppVersion: 1,SessionId: s, DeviceInfo: i\n";
   };
-  const auto folder = Phone.System->Folder / "later";
-  FileLog log(folder, context);
+  const auto logFolder = Phone.System->Folder / "later";
+  FileLog log(logFolder, context);
   EXPECT_THROW(log.Log("pending", LogLevel::Warn), std::runtime_error);
-  std::filesystem::create_directory(folder);
+  std::filesystem::create_directory(logFolder);
   Rig.Clock().Advance(1);
   log.Log("evening", LogLevel::Warn);
   Rig.Clock().Advance(0.001);
   log.Log("morning", LogLevel::Warn);
-  EXPECT_EQ(ReadFile(folder / "01-05-2024.txt"),
-            line("2024-05-01T23:59:58.999Z", "pending") + line("2024-05-01T23:59:59.999Z", "evening"));
-  EXPECT_EQ(ReadFile(folder / "02-05-2024.txt"), line("2024-05-02T00:00:00.000Z", "morning"));
+  EXPECT_EQ(ReadFile(logFolder / "01-05-2024.txt"), createExpectedLine("2024-05-01T23:59:58.999Z", "pending") +
+                                                        createExpectedLine("2024-05-01T23:59:59.999Z", "evening"));
+  EXPECT_EQ(ReadFile(logFolder / "02-05-2024.txt"), createExpectedLine("2024-05-02T00:00:00.000Z", "morning"));
 }
 
-TEST_F(LogTest, KeepsNewestLinesIfDiskIsFull) {
+TEST_F(LogTest, WritesNewestLinesAfterFullDisk) {
   FileLog log(Phone.System->Folder.Path, {});
   log.Log("before", LogLevel::Info);
-  const std::string linesBefore = FileOf("01-05-2024");
-  const auto originalHandler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit limit{};
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit fullDisk{linesBefore.size() + 10, limit.rlim_max};  // space for half a line
-  setrlimit(RLIMIT_FSIZE, &fullDisk);
+  const std::string linesBeforeFullDisk = ReadLogFile("01-05-2024");
+  const auto originalSignalHandler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit originalFileSizeLimit{};
+  getrlimit(RLIMIT_FSIZE, &originalFileSizeLimit);
+  const rlimit fullDiskLimit{linesBeforeFullDisk.size() + 10,
+                             originalFileSizeLimit.rlim_max};  // no space for another line
+  setrlimit(RLIMIT_FSIZE, &fullDiskLimit);
   int failureCount = 0;
   for (int i = 0; i < 1500; ++i) {
     if (i % 500 == 0) Rig.Clock().Advance(1);
@@ -123,59 +124,59 @@ TEST_F(LogTest, KeepsNewestLinesIfDiskIsFull) {
       ++failureCount;
     }
   }
-  const std::string linesWhileFull = FileOf("01-05-2024");
-  setrlimit(RLIMIT_FSIZE, &limit);
-  std::signal(SIGXFSZ, originalHandler);
+  const std::string linesWhileDiskFull = ReadLogFile("01-05-2024");
+  setrlimit(RLIMIT_FSIZE, &originalFileSizeLimit);
+  std::signal(SIGXFSZ, originalSignalHandler);
   EXPECT_EQ(failureCount, 3);
-  EXPECT_EQ(linesWhileFull, linesBefore);
+  EXPECT_EQ(linesWhileDiskFull, linesBeforeFullDisk);
 
   Rig.Clock().Advance(1);
   log.Log("after", LogLevel::Info);
-  const auto lines = Split(FileOf("01-05-2024"), '\n');
-  ASSERT_EQ(lines.size(), 1002u);  // the last is empty
+  const auto lines = Split(ReadLogFile("01-05-2024"), '\n');
+  ASSERT_EQ(lines.size(), 1002u);  // 1001 lines, and an empty text after the last line feed
   EXPECT_THAT(lines[1], ::testing::HasSubstr("Message: 501.,"));
   EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
-TEST_F(LogTest, SendsMessagesToRemoteLogWhileRunning) {
-  LogService service;
-  LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
+TEST_F(LogTest, SendsMessagesToRemoteLog) {
+  LogService logService;
+  LogentriesLog log(logService.Url, "to/ken", {.Project = "Plom"});
   log.Log("calm", LogLevel::Info);
   log.Log("alarm", LogLevel::Error);
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < deadline) {
+  const auto stopWaitingAt = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (logService.ReceivedMessages().size() < 2 && std::chrono::steady_clock::now() < stopWaitingAt) {
     Rig.RunFrames(1, 0.1);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
+  EXPECT_THAT(logService.ReceivedMessages(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
-// A failure drops the rest of its batch. A full queue drops new messages.
+// If a request fails, the rest of its batch is dropped. If the queue is full, new messages are dropped.
 TEST_F(LogTest, DropsMessagesAfterFailureOrOverflow) {
-  LogService service;
-  service.RefusedMessage = "2";
-  LogentriesLog log(service.Url, "t", {});
-  LogentriesLog::StopSending();  // the messages stay in the queue
+  LogService logService;
+  logService.RefusedMessage = "2";
+  LogentriesLog log(logService.Url, "t", {});
+  LogentriesLog::StopSending();  // stops the threads, so the following messages stay in the queue
   for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
-  const LogentriesLog restartedLog(service.Url, "t", {});
+  const LogentriesLog restartedLog(logService.Url, "t", {});  // starts the threads again
   LogentriesLog::StopSending(60);
-  const auto received = service.Received();
-  ASSERT_EQ(received.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
-  EXPECT_EQ(received[3], "t Info 10");
-  EXPECT_EQ(received.back(), "t Info 999");
+  const auto receivedMessages = logService.ReceivedMessages();
+  ASSERT_EQ(receivedMessages.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
+  EXPECT_EQ(receivedMessages[3], "t Info 10");
+  EXPECT_EQ(receivedMessages.back(), "t Info 999");
 }
 
-TEST_F(LogTest, MissingTextsAreNullInJson) {
+TEST_F(LogTest, MissingContextIsNullInJson) {
   const std::string json = ToJson(LogMessage("m", LogLevel::Error, {.Project = "Plom"}));
   EXPECT_EQ(json, R"({"Date":"2024-05-01T10:00:00Z","Project":"Plom","Level":"Error","Message":"m","AppVersion":null,)"
                   R"("DeviceType":null,"DeviceId":null,"DeviceName":null,"DeviceInfo":null,"SessionId":null})");
 }
 
 TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
-  LogService service;
+  LogService logService;
   AppSettings& settings = AppSettings::Instance();
   const AppSettings originalSettings = settings;
-  settings.ReplaceBackendServer(service.Url);
+  settings.ReplaceBackendServer(logService.Url);
   const auto logObject = SceneObject::Create("Log");
   logObject->Add<LogHandlersManager>();
   WriteLog(LogKind::Warning, "careful");
@@ -188,13 +189,13 @@ TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
   settings = originalSettings;
 
   std::string sentMessages;
-  for (const std::string& message : service.Received()) sentMessages += message + "\n";
-  const std::string fileContent = FileOf("01-05-2024");
-  for (const std::string& text : {sentMessages, fileContent}) {
-    EXPECT_NE(text.find("careful"), std::string::npos);
-    EXPECT_NE(text.find("std::runtime_error: broken"), std::string::npos);
-    EXPECT_NE(text.find("with its stack Stacktrace: "), std::string::npos);
-    EXPECT_EQ(text.find("too late"), std::string::npos);
+  for (const std::string& message : logService.ReceivedMessages()) sentMessages += message + "\n";
+  const std::string fileContent = ReadLogFile("01-05-2024");
+  for (const std::string& logText : {sentMessages, fileContent}) {
+    EXPECT_NE(logText.find("careful"), std::string::npos);
+    EXPECT_NE(logText.find("std::runtime_error: broken"), std::string::npos);
+    EXPECT_NE(logText.find("with its stack Stacktrace: "), std::string::npos);
+    EXPECT_EQ(logText.find("too late"), std::string::npos);
   }
   EXPECT_EQ(sentMessages.find("allocation"), std::string::npos);
   EXPECT_NE(fileContent.find("Level: Info,  Message: deleting an allocation"), std::string::npos);

@@ -24,8 +24,8 @@ class OptionsTest : public PlomTest {
     SecondCompany.TeamSlug = "south";
   }
 
-  // Makes this company the active one. The device always has both companies of the test.
-  void Activate(const CompanyViewModel& company) {
+  // Makes this company the active one. The device always has both companies.
+  void ActivateCompany(const CompanyViewModel& company) {
     const auto firstCompany = std::make_shared<CompanyViewModel>(FirstCompany),
                secondCompany = std::make_shared<CompanyViewModel>(SecondCompany);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{firstCompany, secondCompany});
@@ -35,24 +35,24 @@ class OptionsTest : public PlomTest {
   }
   void Load() {
     const auto task = AsTask(Manager.LoadOptions());
-    RunCoroutine(task, Owner);
+    RunCoroutine(task, RoutineHost);
     task.Wait();
   }
   void Reload() {
     const auto task = AsTask(Manager.ReloadOptions());
-    RunCoroutine(task, Owner);
+    RunCoroutine(task, RoutineHost);
     task.Wait();
   }
-  static std::string KeyOf(const CompanyViewModel& company) { return company.Id.Text() + "_" + company.TeamSlug; }
-  ApplicationOptionsDto Stored() const {
+  static std::string CompanyKey(const CompanyViewModel& company) { return company.Id.Text() + "_" + company.TeamSlug; }
+  ApplicationOptionsDto StoredOptions() const {
     return *ApplicationOptionsFileStore(Phone.System->Folder.Path, "options.json").Load();
   }
 
   CompanyViewModel FirstCompany, SecondCompany;
-  const std::filesystem::path File = Phone.System->Folder / "options.json";
+  const std::filesystem::path OptionsFile = Phone.System->Folder / "options.json";
   ApplicationOptionsManager Manager{
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json")};
-  Host& Owner = SceneObject::Create("host")->Add<Host>();
+  Host& RoutineHost = SceneObject::Create("host")->Add<Host>();
 };
 
 TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
@@ -61,9 +61,9 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   FirstCompany.ApplicationOptions->ElevationPole.reset();
   EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::BubbleTop);  // built-in default
   EXPECT_EQ(Rig.LogCount("Options aren't loaded, load options before call, default values are used"), 1);
-  EXPECT_EQ(FailureOf([&] { Load(); }), "Application options can't be run since active company is null");
+  EXPECT_EQ(ExceptionMessageOf([&] { Load(); }), "Application options can't be run since active company is null");
 
-  Activate(FirstCompany);
+  ActivateCompany(FirstCompany);
   Load();
   const auto options = Manager.GetOptions();
   EXPECT_EQ(options.StartState, StartState::Calibration);
@@ -71,8 +71,8 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   EXPECT_EQ(options.AntennaPositionOffset, AntennaPositionOffset());  // must not be empty: other code relies on it
   EXPECT_EQ(options.ElevationPole, ElevationPole());
   EXPECT_EQ(Manager.GetGnssBridgeInfo(), std::pair(std::string("None"), std::string("None")));
-  EXPECT_EQ(Stored().StartState, StartState::Calibration);
-  EXPECT_EQ(FailureOf([&] { Load(); }), "Options already loaded");
+  EXPECT_EQ(StoredOptions().StartState, StartState::Calibration);
+  EXPECT_EQ(ExceptionMessageOf([&] { Load(); }), "Options already loaded");
 }
 
 TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
@@ -83,16 +83,16 @@ TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
   storedOptions.Language = Language::German;
   storedOptions.ElevationPole = ElevationPole{true, 1.8f};
   storedOptions.GnssBridgeName = "Van";
-  storedOptions.CustomMapProviders = {{KeyOf(FirstCompany), WITHDRAWN_PROVIDER},
-                                      {KeyOf(SecondCompany), OFFERED_PROVIDER},
+  storedOptions.CustomMapProviders = {{CompanyKey(FirstCompany), WITHDRAWN_PROVIDER},
+                                      {CompanyKey(SecondCompany), OFFERED_PROVIDER},
                                       {"gone_team", OFFERED_PROVIDER}};
-  storedOptions.CustomElevationProviders = {{KeyOf(FirstCompany), std::nullopt}};
-  ReplaceFile(File, ToJson(storedOptions));
+  storedOptions.CustomElevationProviders = {{CompanyKey(FirstCompany), std::nullopt}};
+  ReplaceFile(OptionsFile, ToJson(storedOptions));
   FirstCompany.ApplicationOptions->CustomElevationProvider = DEFAULT_PROVIDER;
-  Activate(FirstCompany);
+  ActivateCompany(FirstCompany);
   Load();
 
-  const ApplicationOptionsDto mergedOptions = Stored();
+  const ApplicationOptionsDto mergedOptions = StoredOptions();
   EXPECT_EQ(mergedOptions.SurfaceOffset, 0);
   EXPECT_FALSE(mergedOptions.IsFixedHeightEnabled);
   EXPECT_TRUE(mergedOptions.IsAutoVerticalDriftAdjustmentEnabled);
@@ -102,25 +102,25 @@ TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
   EXPECT_EQ(mergedOptions.GnssBridgeName, "Van");
   using Providers = JsonMap<std::optional<Guid>>;
   EXPECT_EQ(mergedOptions.CustomMapProviders,
-            (Providers{{KeyOf(FirstCompany), DEFAULT_PROVIDER}, {KeyOf(SecondCompany), OFFERED_PROVIDER}}));
+            (Providers{{CompanyKey(FirstCompany), DEFAULT_PROVIDER}, {CompanyKey(SecondCompany), OFFERED_PROVIDER}}));
   EXPECT_EQ(mergedOptions.CustomElevationProviders,
-            (Providers{{KeyOf(FirstCompany), std::nullopt}, {KeyOf(SecondCompany), std::nullopt}}));
+            (Providers{{CompanyKey(FirstCompany), std::nullopt}, {CompanyKey(SecondCompany), std::nullopt}}));
 }
 
-// Another version may have stored a receiver type that this one does not know.
+// Another version may have stored a receiver type that this version does not support.
 TEST_F(OptionsTest, UsesInternalGnssForUnknownReceiverType) {
   ApplicationOptionsDto storedOptions;
   storedOptions.GnssMode = GnssMode::ExternalOnly;
   storedOptions.ExternalGnssProviderDetails = static_cast<ExternalGnssProviderDetails>(7);
-  ReplaceFile(File, ToJson(storedOptions));
-  Activate(FirstCompany);
+  ReplaceFile(OptionsFile, ToJson(storedOptions));
+  ActivateCompany(FirstCompany);
   Load();
   ApplicationOptionsViewModel options = Manager.GetOptions();
   EXPECT_EQ(options.GnssMode, GnssMode::Internal);
   options.IsCompassEnabled = !options.IsCompassEnabled;
   Manager.UpdateOptions(options);
-  EXPECT_EQ(Stored().GnssMode, GnssMode::ExternalOnly);
-  EXPECT_EQ(Stored().ExternalGnssProviderDetails, storedOptions.ExternalGnssProviderDetails);
+  EXPECT_EQ(StoredOptions().GnssMode, GnssMode::ExternalOnly);
+  EXPECT_EQ(StoredOptions().ExternalGnssProviderDetails, storedOptions.ExternalGnssProviderDetails);
   options.GnssMode = GnssMode::ExternalOnly;
   options.ExternalGnssProviderDetails = ExternalGnssProviderDetails::GnssDirect;
   Manager.UpdateOptions(options);
@@ -128,11 +128,11 @@ TEST_F(OptionsTest, UsesInternalGnssForUnknownReceiverType) {
 }
 
 TEST_F(OptionsTest, RenamesAndReplacesBrokenOptionsFile) {
-  ReplaceFile(File, "{\"Language\": ");
-  Activate(FirstCompany);
+  ReplaceFile(OptionsFile, "{\"Language\": ");
+  ActivateCompany(FirstCompany);
   Load();
   EXPECT_EQ(ReadFile(Phone.System->Folder / "options.json.broken"), "{\"Language\": ");
-  EXPECT_EQ(Stored().CalloutState, CalloutState::BubbleTop);
+  EXPECT_EQ(StoredOptions().CalloutState, CalloutState::BubbleTop);
   EXPECT_EQ(Rig.LogCount("Can't load options, content is broken or incorrect format"), 1);
 }
 
@@ -142,49 +142,50 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   storedOptions.GnssBridgeName = "Van";
   storedOptions.CalloutState = CalloutState::Text;
   storedOptions.PitViewType = PitViewType::Portal;
-  const auto movedFile = Phone.System->Folder / "away";
-  for (const bool usesUpdateOptions : {true, false}) {
-    ReplaceFile(File, ToJson(storedOptions));
-    std::filesystem::rename(File, movedFile);
-    std::filesystem::create_directory(File);  // a folder with the file's name cannot be read
-    Activate(FirstCompany);
+  const auto movedOptionsFile = Phone.System->Folder / "away";
+  for (const bool savesByUpdateOptions : {true, false}) {
+    ReplaceFile(OptionsFile, ToJson(storedOptions));
+    std::filesystem::rename(OptionsFile, movedOptionsFile);
+    std::filesystem::create_directory(OptionsFile);  // a folder with the file's name cannot be read
+    ActivateCompany(FirstCompany);
     Manager.ReloadOptions().Step();
     EXPECT_EQ(Manager.GetOptions().Language, Language::English);
     auto editedOptions = Manager.GetOptions();
     editedOptions.CalloutState = CalloutState::None;
-    EXPECT_NE(FailureOf([&] { Manager.UpdateOptions(editedOptions); }), "");
+    EXPECT_NE(ExceptionMessageOf([&] { Manager.UpdateOptions(editedOptions); }), "");
     EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::None);
 
-    std::filesystem::remove(File);
-    std::filesystem::rename(movedFile, File);
+    std::filesystem::remove(OptionsFile);
+    std::filesystem::rename(movedOptionsFile, OptionsFile);
     Language reportedLanguage{};
     const auto subscription =
         Manager.OnLanguageChanged.Subscribe([&](Language language) { reportedLanguage = language; });
-    if (usesUpdateOptions)
+    if (savesByUpdateOptions)
       Manager.UpdateOptions(Manager.GetOptions());
     else
       Manager.ChangePitViewType(PitViewType::Cylinder);
     EXPECT_EQ(reportedLanguage, Language::German);
-    EXPECT_EQ(Stored().Language, Language::German);
-    EXPECT_EQ(Stored().GnssBridgeName, "Van");
-    EXPECT_EQ(Stored().CalloutState, CalloutState::None);
-    EXPECT_EQ(Stored().PitViewType, usesUpdateOptions ? PitViewType::Portal : PitViewType::Cylinder);
+    EXPECT_EQ(StoredOptions().Language, Language::German);
+    EXPECT_EQ(StoredOptions().GnssBridgeName, "Van");
+    EXPECT_EQ(StoredOptions().CalloutState, CalloutState::None);
+    EXPECT_EQ(StoredOptions().PitViewType, savesByUpdateOptions ? PitViewType::Portal : PitViewType::Cylinder);
   }
 }
 
-TEST_F(OptionsTest, AppliesOtherChangesAfterException) {
-  Activate(FirstCompany);
+// Also tests that an option keeps its old value if the new value is no finite number.
+TEST_F(OptionsTest, SavesAllOptionsDespiteListenerException) {
+  ActivateCompany(FirstCompany);
   Load();
-  Manager.OnMapProviderChanged.AddListener(&Owner, [](MapProvider) { throw std::runtime_error("first"); });
-  Manager.OnLanguageChanged.AddListener(&Owner, [](Language) { throw std::runtime_error("second"); });
+  Manager.OnMapProviderChanged.AddListener(&RoutineHost, [](MapProvider) { throw std::runtime_error("first"); });
+  Manager.OnLanguageChanged.AddListener(&RoutineHost, [](Language) { throw std::runtime_error("second"); });
   auto editedOptions = Manager.GetOptions();
   editedOptions.MapProvider = MapProvider::Street;
   editedOptions.Language = Language::German;
   editedOptions.SurfaceOffset = std::nanf("");
   editedOptions.ElevationPole = ElevationPole{true, INFINITY};
   editedOptions.ShowOutlines = !editedOptions.ShowOutlines;
-  EXPECT_EQ(FailureOf([&] { Manager.UpdateOptions(editedOptions); }), "first");
-  const ApplicationOptionsDto storedOptions = Stored();
+  EXPECT_EQ(ExceptionMessageOf([&] { Manager.UpdateOptions(editedOptions); }), "first");
+  const ApplicationOptionsDto storedOptions = StoredOptions();
   EXPECT_EQ(storedOptions.MapProvider, MapProvider::Street);
   EXPECT_EQ(storedOptions.Language, Language::German);
   EXPECT_EQ(storedOptions.ShowOutlines, editedOptions.ShowOutlines);
@@ -195,102 +196,104 @@ TEST_F(OptionsTest, AppliesOtherChangesAfterException) {
 TEST_F(OptionsTest, CompanyWithoutOptionsUsesBuiltInDefaults) {
   FirstCompany.ApplicationOptions->IsLocalAuthenticationEnabled = true;
   SecondCompany.ApplicationOptions.reset();
-  for (const auto& [active, isAuthenticationRequired] :
+  for (const auto& [activeCompany, isAuthenticationRequired] :
        {std::pair(&FirstCompany, true), {&SecondCompany, false}, {&FirstCompany, true}}) {
-    Activate(*active);
+    ActivateCompany(*activeCompany);
     Reload();
     EXPECT_EQ(Manager.GetOptions().IsLocalAuthenticationEnabled, isAuthenticationRequired);
   }
 }
 
-TEST_F(OptionsTest, KeepsPhoneLanguageUntilAnotherIsChosen) {
+TEST_F(OptionsTest, KeepsPhoneLanguageIfNoneIsChosen) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   SetLanguage("de");
   const struct {
-    Language Company;
-    const char* Stored;
-    Language Expected;
-  } cases[]{{Language::English, "", Language::German},  // the built-in value: the company has not chosen a language
+    Language CompanyLanguage;
+    const char* StoredJson;
+    Language ExpectedLanguage;
+  } cases[]{{Language::English, "", Language::German},  // English is built-in, so the company has not chosen it
             {Language::French, "", Language::French},
             {Language::French, R"({"Language": 7})", Language::Russian}};
-  for (const auto& [company, stored, expected] : cases) {
-    FirstCompany.ApplicationOptions->Language = company;
-    ReplaceFile(File, stored);
-    Activate(FirstCompany);
+  for (const auto& [companyLanguage, storedJson, expectedLanguage] : cases) {
+    FirstCompany.ApplicationOptions->Language = companyLanguage;
+    ReplaceFile(OptionsFile, storedJson);
+    ActivateCompany(FirstCompany);
     Reload();
-    EXPECT_EQ(Manager.GetOptions().Language, expected);
-    EXPECT_EQ(Stored().Language, expected);
+    EXPECT_EQ(Manager.GetOptions().Language, expectedLanguage);
+    EXPECT_EQ(StoredOptions().Language, expectedLanguage);
   }
   SetLanguage("en");
 }
 
-TEST_F(OptionsTest, RejectsDuplicateCompany) {
+TEST_F(OptionsTest, LoadingFailsIfDeviceHasCompanyTwice) {
   SecondCompany = FirstCompany;
-  Activate(FirstCompany);
-  EXPECT_NE(FailureOf([&] { Load(); }), "");
+  ActivateCompany(FirstCompany);
+  EXPECT_NE(ExceptionMessageOf([&] { Load(); }), "");
   EXPECT_FALSE(Manager.IsOptionsLoaded());
 }
 
-// Only UpdateOptions() saves changes, except for the pit view's type, which is saved at once.
+// Also tests when changes are saved: UpdateOptions() saves all of them, and ChangePitViewType() saves at once.
 TEST_F(OptionsTest, RaisesOneEventPerChange) {
-  Activate(FirstCompany);
+  ActivateCompany(FirstCompany);
   Load();
-  std::string events;
-  Manager.OnMeasurementSystemChanged.AddListener(&Owner,
-                                                 [&](MeasurementSystem system) { events += ToText(system) + " "; });
-  Manager.OnSurfaceOffsetChanged.AddListener(&Owner, [&](float metres) { events += Format("{0} ", metres); });
-  Manager.OnGnssModeChanged.AddListener(&Owner, [&](GnssMode mode, ExternalGnssProviderDetails link, bool elevation) {
-    events += Format("{0} {1} {2} ", mode, link, elevation);
-  });
-  Manager.OnIsGnssElevationEnabledChanged.AddListener(&Owner,
-                                                      [&](bool isEnabled) { events += Format("{0} ", isEnabled); });
-  Manager.OnElevationPoleChanged.AddListener(&Owner,
-                                             [&](const ElevationPole& pole) { events += Format("{0} ", pole.Height); });
-  Manager.OnCustomMapProviderChanged.AddListener(&Owner,
-                                                 [&](std::optional<Guid> id) { events += id ? "custom " : "none "; });
-  const auto eventsOf = [&](auto change) {
-    events.clear();
+  std::string reportedValues;
+  Manager.OnMeasurementSystemChanged.AddListener(
+      &RoutineHost, [&](MeasurementSystem system) { reportedValues += ToText(system) + " "; });
+  Manager.OnSurfaceOffsetChanged.AddListener(&RoutineHost,
+                                             [&](float metres) { reportedValues += Format("{0} ", metres); });
+  Manager.OnGnssModeChanged.AddListener(&RoutineHost,
+                                        [&](GnssMode mode, ExternalGnssProviderDetails receiverType, bool usesHeights) {
+                                          reportedValues += Format("{0} {1} {2} ", mode, receiverType, usesHeights);
+                                        });
+  Manager.OnIsGnssElevationEnabledChanged.AddListener(
+      &RoutineHost, [&](bool isEnabled) { reportedValues += Format("{0} ", isEnabled); });
+  Manager.OnElevationPoleChanged.AddListener(
+      &RoutineHost, [&](const ElevationPole& pole) { reportedValues += Format("{0} ", pole.Height); });
+  Manager.OnCustomMapProviderChanged.AddListener(
+      &RoutineHost, [&](std::optional<Guid> id) { reportedValues += id ? "custom " : "none "; });
+  const auto valuesReportedBy = [&](auto change) {
+    reportedValues.clear();
     change();
-    change();  // the second call changes nothing
-    return events;
+    change();  // the second call must raise no event
+    return reportedValues;
   };
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
             "ExternalOnly Bluetooth True True ");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
-  EXPECT_EQ(eventsOf([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
-  EXPECT_EQ(Stored().MeasurementSystem, MeasurementSystem::Metric);
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
+  EXPECT_EQ(valuesReportedBy([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
+  EXPECT_EQ(StoredOptions().MeasurementSystem, MeasurementSystem::Metric);
   Manager.ChangePitViewType(PitViewType::Portal);  // saves at once
-  EXPECT_EQ(Stored().PitViewType, PitViewType::Portal);
+  EXPECT_EQ(StoredOptions().PitViewType, PitViewType::Portal);
 
   auto editedOptions = Manager.GetOptions();
-  events.clear();
+  reportedValues.clear();
   Manager.UpdateOptions(editedOptions);
-  EXPECT_EQ(events, "");
+  EXPECT_EQ(reportedValues, "");
   editedOptions.MeasurementSystem = MeasurementSystem::Metric;
   editedOptions.ShowOutlines = false;
   editedOptions.CustomMapProvider = OFFERED_PROVIDER;
   Manager.UpdateOptions(editedOptions);
-  EXPECT_EQ(events, "custom Metric ");
+  EXPECT_EQ(reportedValues, "custom Metric ");
   EXPECT_EQ(Manager.GetOptions(), editedOptions);
-  EXPECT_FALSE(Stored().ShowOutlines);
+  EXPECT_FALSE(StoredOptions().ShowOutlines);
 }
 
-TEST_F(OptionsTest, CompanySwitchReportsChangedProviders) {
-  EXPECT_EQ(FailureOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
-  Activate(FirstCompany);
+TEST_F(OptionsTest, CompanySwitchReportsChangedMapProvider) {
+  EXPECT_EQ(ExceptionMessageOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
+  ActivateCompany(FirstCompany);
   Load();
   std::vector<std::optional<Guid>> reportedProviders;
-  Manager.OnCustomMapProviderChanged.AddListener(&Owner,
+  Manager.OnCustomMapProviderChanged.AddListener(&RoutineHost,
                                                  [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
   Manager.OnCustomElevationProviderChanged.AddListener(
-      &Owner, [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
+      &RoutineHost, [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
   Manager.CompanySwitched();
   EXPECT_TRUE(reportedProviders.empty());
-  Activate(SecondCompany);
+  ActivateCompany(SecondCompany);
   Manager.CompanySwitched();
   Manager.CompanySwitched();
   EXPECT_EQ(reportedProviders, (std::vector<std::optional<Guid>>{std::nullopt}));

@@ -16,107 +16,106 @@ class ScreenTest : public PlomTest {
  protected:
   ScreenTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    const auto screen = SceneObject::Create("Screen");
-    screen->Add<Canvas>();
-    Area = Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
-    Toasts = Area->Get<NotificationManager>();
+    const auto canvasObject = SceneObject::Create("Screen");
+    canvasObject->Add<Canvas>();
+    NotificationArea = Instantiate(&BuildNotificationArea, "Notifications", canvasObject.Get());
+    ToastManager = NotificationArea->Get<NotificationManager>();
   }
 
-  // Returns the texts of all toasts.
-  std::vector<std::string> VisibleTexts() const {
+  std::vector<std::string> ToastTexts() const {
     std::vector<std::string> texts;
     for (const auto* toast : FindComponents<NotificationController>()) texts.push_back(toast->NotificationText->Text());
     return texts;
   }
   using Texts = std::vector<std::string>;
 
-  Ref<SceneObject> Area;
-  Ref<NotificationManager> Toasts;
+  Ref<SceneObject> NotificationArea;
+  Ref<NotificationManager> ToastManager;
 };
 
 TEST_F(ScreenTest, ShortToastsDisappearAfterFiveSeconds) {
-  Toasts->ShowNotification(NotificationType::Warning, "low");
-  Toasts->ShowNotification(NotificationType::Warning, "low");
-  Toasts->ShowNotification(NotificationType::Info, "low");
-  EXPECT_EQ(VisibleTexts(), (Texts{"low", "low"}));
+  ToastManager->ShowNotification(NotificationType::Warning, "low");
+  ToastManager->ShowNotification(NotificationType::Warning, "low");
+  ToastManager->ShowNotification(NotificationType::Info, "low");
+  EXPECT_EQ(ToastTexts(), (Texts{"low", "low"}));
   Wait(4.8);
-  EXPECT_EQ(VisibleTexts().size(), 2u);
+  EXPECT_EQ(ToastTexts().size(), 2u);
   Wait(0.5);
-  EXPECT_EQ(VisibleTexts(), Texts());
-  Toasts->ShowNotification(NotificationType::Warning, "low");
-  EXPECT_EQ(VisibleTexts(), Texts{"low"});
-  EXPECT_THROW(Toasts->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
+  EXPECT_EQ(ToastTexts(), Texts());
+  ToastManager->ShowNotification(NotificationType::Warning, "low");
+  EXPECT_EQ(ToastTexts(), Texts{"low"});
+  EXPECT_THROW(ToastManager->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
 }
 
 // The user takes a phone call while a toast is visible. Only the time in the foreground counts for its 5 s.
 TEST_F(ScreenTest, ToastTimePausesInBackground) {
-  Toasts->ShowNotification(NotificationType::Warning, "please check");
+  ToastManager->ShowNotification(NotificationType::Warning, "please check");
   Wait(2);
   Rig.TheEngine().NotifyPause(true);
   Wait(100);
   Rig.TheEngine().NotifyPause(false);
   Wait(2);
-  EXPECT_EQ(VisibleTexts(), Texts{"please check"});
+  EXPECT_EQ(ToastTexts(), Texts{"please check"});
   Wait(1.5);
-  EXPECT_EQ(VisibleTexts(), Texts());
+  EXPECT_EQ(ToastTexts(), Texts());
 }
 
 TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
-  const Guid first = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
-  EXPECT_EQ(Toasts->ShowNotificationPermanent(NotificationType::Info, "busy"), first);
+  const Guid firstToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_EQ(ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy"), firstToastId);
   Wait(60);
-  EXPECT_EQ(VisibleTexts(), Texts{"busy"});
+  EXPECT_EQ(ToastTexts(), Texts{"busy"});
 
-  Toasts->ShowNotification(NotificationType::Info, "short");  // removes entries that are older than 5 s
-  const Guid second = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
-  EXPECT_NE(second, first);
-  EXPECT_TRUE(Toasts->ShowNotificationPermanent(NotificationType::Info, "short").IsEmpty());
-  Toasts->HideNotification(first);
-  Toasts->HideNotification(first);
-  Toasts->HideNotification({});
-  EXPECT_EQ(VisibleTexts(), (Texts{"short", "busy"}));
+  ToastManager->ShowNotification(NotificationType::Info, "short");  // removes "busy" from the list of recent messages
+  const Guid secondToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "busy");
+  EXPECT_NE(secondToastId, firstToastId);
+  EXPECT_TRUE(ToastManager->ShowNotificationPermanent(NotificationType::Info, "short").IsEmpty());
+  ToastManager->HideNotification(firstToastId);
+  ToastManager->HideNotification(firstToastId);
+  ToastManager->HideNotification({});
+  EXPECT_EQ(ToastTexts(), (Texts{"short", "busy"}));
 
-  const auto bar = SceneObject::Create("bar"), other = SceneObject::Create("other");
-  const Guid custom = Toasts->ShowCustomNotificationPermanent(bar, "Progress");
-  EXPECT_EQ(Toasts->ShowCustomNotificationPermanent(other, "Progress"), custom);
-  EXPECT_EQ(bar->Parent(), Area.Get());
-  EXPECT_EQ(other->Parent(), nullptr);
-  Toasts->HideNotification(custom);
-  EXPECT_FALSE(bar);
+  const auto progressBar = SceneObject::Create("bar"), unusedBar = SceneObject::Create("other");
+  const Guid progressBarId = ToastManager->ShowCustomNotificationPermanent(progressBar, "Progress");
+  EXPECT_EQ(ToastManager->ShowCustomNotificationPermanent(unusedBar, "Progress"), progressBarId);
+  EXPECT_EQ(progressBar->Parent(), NotificationArea.Get());
+  EXPECT_EQ(unusedBar->Parent(), nullptr);
+  ToastManager->HideNotification(progressBarId);
+  EXPECT_FALSE(progressBar);
 }
 
-// Toasts are as wide as the topmost free position allows. They move if a panel opens in their position.
+// Toasts are as wide as the free space on the screen allows. They move if a panel opens at their position.
 TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   struct Case {
     std::string Name;
-    Vector2 Screen;
-    std::vector<Rectangle> Images;  // pixels, from the lower left corner
-    float Top;                      // of the toast, from the upper edge
+    Vector2 ScreenSize;
+    std::vector<Rectangle> ImageAreas;  // pixels, from the lower left corner
+    float ExpectedToastTop;             // pixels from the upper edge
   };
-  const auto screen = SceneObject::Create("Work");
-  screen->Add<Canvas>().Order = -1;
-  const auto addImage = [&](const Rectangle& image) {
-    RectOf(AddImage(*screen, "Thing", BLACK).Object()).Place({0, 0}, image.Size(), image.Minimum);
+  const auto canvasObject = SceneObject::Create("Work");
+  canvasObject->Add<Canvas>().Order = -1;
+  const auto addImage = [&](const Rectangle& imageArea) {
+    RectOf(AddImage(*canvasObject, "Thing", BLACK).Object()).PlaceAtAnchor({0, 0}, imageArea.Size(), imageArea.Minimum);
   };
-  const Rectangle cornerButton{{260, 580}, {320, 640}};
-  for (const auto& [name, size, images, top] :
-       {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButton}, 68},
-        Case{"card", {320, 640}, {cornerButton, {{0, 400}, {320, 550}}}, 244},
+  const Rectangle cornerButtonArea{{260, 580}, {320, 640}};
+  for (const auto& [name, screenSize, imageAreas, expectedToastTop] :
+       {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButtonArea}, 68},
+        Case{"card", {320, 640}, {cornerButtonArea, {{0, 400}, {320, 550}}}, 244},
         Case{"form", {640, 320}, {{{0, 0}, {330, 320}}}, 12},
         Case{"form and button", {640, 320}, {{{0, 0}, {420, 320}}, {{580, 260}, {640, 320}}}, 68}}) {
     SCOPED_TRACE(name);
-    SetScreenSize(static_cast<int>(size.x), static_cast<int>(size.y));
-    const Guid id = Toasts->ShowNotificationPermanent(NotificationType::Info, "Low");
+    SetScreenSize(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
+    const Guid toastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "Low");
     Rig.RunFrames(1);
-    for (const Rectangle& image : images) addImage(image);
+    for (const Rectangle& imageArea : imageAreas) addImage(imageArea);
     Wait(1);
-    const Rectangle toast = RectOf(*Area->Child(0)).ScreenRectangle();
-    EXPECT_NEAR(size.y - toast.Maximum.y, top, 8);
-    EXPECT_GE(toast.Minimum.x, 0);
-    EXPECT_LE(toast.Maximum.x, size.x);
-    for (const Rectangle& image : images) EXPECT_FALSE(image.Overlaps(toast));
-    while (screen->ChildCount() > 0) DestroyNow(Ref<SceneObject>(screen->Child(0)));
-    Toasts->HideNotification(id);
+    const Rectangle toastArea = RectOf(*NotificationArea->Child(0)).ScreenRectangle();
+    EXPECT_NEAR(screenSize.y - toastArea.Maximum.y, expectedToastTop, 8);
+    EXPECT_GE(toastArea.Minimum.x, 0);
+    EXPECT_LE(toastArea.Maximum.x, screenSize.x);
+    for (const Rectangle& imageArea : imageAreas) EXPECT_FALSE(imageArea.Overlaps(toastArea));
+    while (canvasObject->ChildCount() > 0) DestroyNow(Ref<SceneObject>(canvasObject->Child(0)));
+    ToastManager->HideNotification(toastId);
     Rig.RunFrames(2);
   }
 
@@ -124,92 +123,95 @@ TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   addImage({{0, 20}, {640, 320}});
   addImage({{0, 0}, {640, 320}});
   addImage({{0, 0}, {640, 160}});
-  Toasts->ShowNotification(NotificationType::Info, "Low");
+  ToastManager->ShowNotification(NotificationType::Info, "Low");
   Rig.RunFrames(1);
-  EXPECT_EQ(RectOf(*Area->Child(0)).ScreenRectangle().Maximum.y, 308);
-  Toasts->ShowNotification(NotificationType::Info, "Lower");
+  EXPECT_EQ(RectOf(*NotificationArea->Child(0)).ScreenRectangle().Maximum.y, 308);
+  ToastManager->ShowNotification(NotificationType::Info, "Lower");
   Rig.RunFrames(1);
-  EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
+  EXPECT_LT(RectOf(*NotificationArea->Child(1)).ScreenRectangle().Maximum.y,
+            RectOf(*NotificationArea->Child(0)).ScreenRectangle().Minimum.y);
 }
 
-TEST_F(ScreenTest, ReturnsRatioOfLargestPanel) {
+TEST_F(ScreenTest, MeasuresShareOfScreenCoveredByLargestPanel) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Work");
-  screen->Add<Canvas>().Order = -1;
-  const auto& toastLayout = *Area->Get<ToastLayout>();
+  const auto canvasObject = SceneObject::Create("Work");
+  canvasObject->Add<Canvas>().Order = -1;
+  const auto& toastLayout = *NotificationArea->Get<ToastLayout>();
   const auto addImage = [&](const char* name, const Vector2& size) -> ImageGraphic& {
-    auto& image = AddImage(*screen, name, WHITE);
-    RectOf(image.Object()).Place({0, 0}, size);
+    auto& image = AddImage(*canvasObject, name, WHITE);
+    RectOf(image.Object()).PlaceAtAnchor({0, 0}, size);
     return image;
   };
-  Toasts->ShowNotificationPermanent(NotificationType::Info, "No sheet");
+  ToastManager->ShowNotificationPermanent(NotificationType::Info, "No sheet");
   for (int i = 0; i < 8; ++i) addImage("Button", {56, 56});
-  EXPECT_LT(toastLayout.LargestPanelRatio(), 0.02f);
+  EXPECT_LT(toastLayout.ScreenRatioOfLargestPanel(), 0.02f);
   addImage("Sheet", {320, 320});
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 0.5f, 0.01f);
   auto& fullScreenImage = addImage("Veil", {320, 640});
-  fullScreenImage.IsHittable = false;  // such as a photo's frame: the user can tap through it
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
+  fullScreenImage.IsHittable = false;  // the user can tap through the image, such as the frame of a photo
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 0.5f, 0.01f);
   fullScreenImage.IsHittable = true;
   addImage("Dialog", {200, 100});
-  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 1, 0.01f);
+  EXPECT_NEAR(toastLayout.ScreenRatioOfLargestPanel(), 1, 0.01f);
 }
 
 // A panel leaves too little space for the toasts, so they must cover it, but not its close button.
 TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Menu");
-  screen->Add<Canvas>().Order = -1;
-  const Guid bar = Toasts->ShowNotificationPermanent(NotificationType::Info, "Models");
-  Toasts->ShowNotification(NotificationType::Info, "Low");
+  const auto canvasObject = SceneObject::Create("Menu");
+  canvasObject->Add<Canvas>().Order = -1;
+  const Guid permanentToastId = ToastManager->ShowNotificationPermanent(NotificationType::Info, "Models");
+  ToastManager->ShowNotification(NotificationType::Info, "Low");
   Rig.RunFrames(1);
-  RectOf(AddImage(*screen, "Sheet", WHITE).Object()).Place({0, 0}, {320, 530});
-  SceneObject& close = AddImage(*screen, "Close", CLEAR).Object();
-  close.Add<Button>();
-  RectOf(close).Place({0, 0}, Vector2(56), {264, 474});
+  RectOf(AddImage(*canvasObject, "Sheet", WHITE).Object()).PlaceAtAnchor({0, 0}, {320, 530});
+  SceneObject& closeButton = AddImage(*canvasObject, "Close", TRANSPARENT).Object();
+  closeButton.Add<Button>();
+  RectOf(closeButton).PlaceAtAnchor({0, 0}, Vector2(56), {264, 474});
   for (int i = 0; i < 4; ++i)
-    RectOf(AddButton(*screen, "Row", "").Object()).Place({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
+    RectOf(AddButton(*canvasObject, "Row", "").Object())
+        .PlaceAtAnchor({0, 0}, {320, 100}, {0, static_cast<float>(i) * 110});
   Wait(1);
-  for (SceneObject* toast : Area->Children())
-    EXPECT_FALSE(RectOf(*toast).ScreenRectangle().Overlaps(RectOf(close).ScreenRectangle()));
-  Toasts->HideNotification(bar);
+  for (SceneObject* toast : NotificationArea->Children())
+    EXPECT_FALSE(RectOf(*toast).ScreenRectangle().Overlaps(RectOf(closeButton).ScreenRectangle()));
+  ToastManager->HideNotification(permanentToastId);
 }
 
 TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SetScreenSize(320, 640);
-  const auto screen = SceneObject::Create("Map");
-  screen->Add<Canvas>().Order = -1;
-  SceneObject& map = AddRectangle(*screen, "Moved");
+  const auto canvasObject = SceneObject::Create("Map");
+  canvasObject->Add<Canvas>().Order = -1;
+  SceneObject& map = AddRectangle(*canvasObject, "Moved");
   map.Add<TransformGesture>();
-  RectOf(map).Stretch();
+  RectOf(map).FillParent();
   for (int i = 0; i < 400; ++i)  // markers are everywhere except at the bottom
     RectOf(AddImage(map, "Marker", BLACK).Object())
-        .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
-  const Rectangle user{{150, 420}, {170, 440}};
-  SceneObject& dot = AddImage(map, "User", WHITE).Object();
-  dot.Add<AvoidedByToasts>();
-  RectOf(dot).Place({0, 0}, user.Size(), user.Minimum);
-  const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
-  for (const Rectangle& button : buttons)
-    RectOf(AddButton(*screen, "Button", "").Object()).Place({0, 0}, button.Size(), button.Minimum);
+        .PlaceAtAnchor({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
+  const Rectangle userMarkerArea{{150, 420}, {170, 440}};
+  SceneObject& userMarker = AddImage(map, "User", WHITE).Object();
+  userMarker.Add<AvoidedByToasts>();
+  RectOf(userMarker).PlaceAtAnchor({0, 0}, userMarkerArea.Size(), userMarkerArea.Minimum);
+  const Rectangle buttonAreas[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
+  for (const Rectangle& buttonArea : buttonAreas)
+    RectOf(AddButton(*canvasObject, "Button", "").Object())
+        .PlaceAtAnchor({0, 0}, buttonArea.Size(), buttonArea.Minimum);
   for (const char* text : {"One", "Two", "Three"}) {
-    Toasts->ShowNotification(NotificationType::Info, text);
+    ToastManager->ShowNotification(NotificationType::Info, text);
     Rig.RunFrames(3);
   }
-  Rectangle above;
+  Rectangle previousToastArea;
   for (int i = 0; i < 3; ++i) {
-    const Rectangle toast = RectOf(*Area->Child(static_cast<std::size_t>(i))).ScreenRectangle();
-    for (const Rectangle& button : buttons) EXPECT_FALSE(button.Overlaps(toast)) << i;
-    EXPECT_FALSE(user.Overlaps(toast)) << i;
+    const Rectangle toastArea = RectOf(*NotificationArea->Child(static_cast<std::size_t>(i))).ScreenRectangle();
+    for (const Rectangle& buttonArea : buttonAreas) EXPECT_FALSE(buttonArea.Overlaps(toastArea)) << i;
+    EXPECT_FALSE(userMarkerArea.Overlaps(toastArea)) << i;
     if (i > 0) {
-      EXPECT_NEAR(above.Minimum.y - toast.Maximum.y, 8, 0.5) << i;
-      EXPECT_EQ(above.Minimum.x, toast.Minimum.x) << i;
+      EXPECT_NEAR(previousToastArea.Minimum.y - toastArea.Maximum.y, 8, 0.5) << i;
+      EXPECT_EQ(previousToastArea.Minimum.x, toastArea.Minimum.x) << i;
     }
-    above = toast;
+    previousToastArea = toastArea;
   }
 }
 
-RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus> status) {
+RoutineOf<PlacemarksSearchResultPtr> SimulateSearch(std::optional<PlacemarksSearchStatus> status) {
   co_yield Seconds{1};
   if (!status) throw std::runtime_error("no network");
   auto result = std::make_shared<PlacemarksSearchResult>();
@@ -217,34 +219,37 @@ RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus
   co_yield PlacemarksSearchResultPtr(result);
 }
 
-TEST_F(ScreenTest, SearchMessageShowsOutcome) {
+TEST_F(ScreenTest, ShowsSearchProgressAndOutcome) {
   struct Case {
     std::optional<PlacemarksSearchStatus> Status;
-    Texts Toasts;
+    Texts ExpectedTexts;
   };
-  for (const auto& [status, expected] :
+  for (const auto& [status, expectedTexts] :
        {Case{PlacemarksSearchStatus::Success, {}},
         {PlacemarksSearchStatus::PartialSuccess, {"Incomplete: pipes and cables may be missing."}},
         {PlacemarksSearchStatus::GisUnavailable, {"GIS not available: pipes and cables may be missing."}},
         {std::nullopt, {"Not loaded: pipes and cables may be missing."}}}) {
-    bool hasContinued = false;
-    PlacemarksRequestNotificationsDecorator decorator(AsTask(Search(status)));
-    RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *Toasts);
-    EXPECT_EQ(VisibleTexts(), Texts{"Loading GIS data…"});
-    Rig.RunUntil([&] { return hasContinued; }, 2);
-    EXPECT_EQ(VisibleTexts(), expected);
+    bool hasCalledContinuation = false;
+    PlacemarksRequestNotificationsDecorator decorator(AsTask(SimulateSearch(status)));
+    RunCoroutine(decorator.Decorate([&](const auto&) { hasCalledContinuation = true; }), *ToastManager);
+    EXPECT_EQ(ToastTexts(), Texts{"Loading GIS data…"});
+    Rig.RunUntil([&] { return hasCalledContinuation; }, 2);
+    EXPECT_EQ(ToastTexts(), expectedTexts);
     decorator.Dispose();
     Wait(6);
   }
 }
 
-// The server skips an unreadable record in every response.
+// Each response of the server reports the same missing records. The user is warned only about new ones.
 TEST_F(ScreenTest, WarnsOnceAboutMissingRecord) {
-  const Texts warning{"Incomplete: pipes and cables may be missing."};
-  for (const auto& [records, expected] :
-       {std::pair{Texts{}, Texts{}}, {{"a"}, warning}, {{"a"}, {}}, {{"a", "b"}, warning}, {{"b", "a"}, {}}}) {
-    WarnAboutMissingRecords(records);
-    EXPECT_EQ(VisibleTexts(), expected);
+  const Texts warningTexts{"Incomplete: pipes and cables may be missing."};
+  for (const auto& [recordIds, expectedTexts] : {std::pair{Texts{}, Texts{}},
+                                                 {{"a"}, warningTexts},
+                                                 {{"a"}, {}},
+                                                 {{"a", "b"}, warningTexts},
+                                                 {{"b", "a"}, {}}}) {
+    WarnAboutMissingRecords(recordIds);
+    EXPECT_EQ(ToastTexts(), expectedTexts);
     Wait(6);
   }
 }
@@ -262,14 +267,14 @@ TEST_F(LoaderTest, OverlayStaysUntilLastOperationEnds) {
   Rig.RunFrames(2);
   ASSERT_TRUE(Loader.IsShown());
   const SceneObject& valve = *Loader.Object().FindByPath("Loader/LoaderCanvas/Valve");
-  const float angle = valve.LocalEuler().z;
+  const float previousAngle = valve.LocalEuler().z;
   Rig.RunFrames(1, 0.1);
-  EXPECT_NEAR(std::fmod(angle - valve.LocalEuler().z + 360, 360), 10, 0.01);  // clockwise
+  EXPECT_NEAR(std::fmod(previousAngle - valve.LocalEuler().z + 360, 360), 10, 0.01);  // clockwise
   Loader.HideLoader();
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, TimesOutAfter45Seconds) {
+TEST_F(LoaderTest, TimeoutHidesOverlayAfter45Seconds) {
   Loader.ShowLoader();
   Wait(40);
   Loader.ShowLoader();
@@ -279,27 +284,27 @@ TEST_F(LoaderTest, TimesOutAfter45Seconds) {
   EXPECT_FALSE(Loader.IsShown());
   EXPECT_EQ(Rig.LogCount("LoaderController: Loader Map is timed out. False"), 1);
 
-  int timeouts = 0;
+  int timeoutCount = 0;
   Loader.WithTimoutNotification = true;
   Loader.OnLoaderTimout.AddListener(&Loader, [&] {
-    if (++timeouts == 3) throw std::runtime_error("listener");
+    if (++timeoutCount == 3) throw std::runtime_error("listener");
   });
   Loader.ShowLoader();
   Wait(100);
-  EXPECT_EQ(timeouts, 2);
+  EXPECT_EQ(timeoutCount, 2);
   EXPECT_TRUE(Loader.IsShown());
   Wait(45);
   EXPECT_FALSE(Loader.IsShown());
   EXPECT_EQ(Rig.LogCount("Exception at the loader."), 1);
 }
 
-// In the background, the application may run frames or not. In both cases, this time must not count.
+// The application may or may not run frames in the background. The time in the background must never count.
 TEST_F(LoaderTest, TimeoutPausesInBackground) {
   Loader.ShowLoader();
-  for (const bool hasFrames : {true, false}) {
+  for (const bool hasFramesInBackground : {true, false}) {
     Wait(20);
     Rig.TheEngine().NotifyPause(true);
-    hasFrames ? Wait(200) : Rig.AdvanceWithoutFrames(200);
+    hasFramesInBackground ? Wait(200) : Rig.AdvanceWithoutFrames(200);
     Rig.TheEngine().NotifyPause(false);
   }
   Wait(3);
@@ -308,32 +313,32 @@ TEST_F(LoaderTest, TimeoutPausesInBackground) {
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, ShowsCancelButtonAfterDelay) {
+TEST_F(LoaderTest, CancelButtonRequiresCancelFunction) {
   int cancelCount = 0;
-  const auto button = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
+  const auto findCancelButton = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   Loader.ShowLoader();
   Wait(2);
-  EXPECT_FALSE(button()->IsActive());
-  Loader.OfferCancel([&] {
+  EXPECT_FALSE(findCancelButton()->IsActive());
+  Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
   Wait(1.5);
-  ASSERT_TRUE(button()->IsActive());
-  Loader.OfferCancel({});
-  EXPECT_FALSE(button()->IsActive());
-  Loader.OfferCancel([&] {
+  ASSERT_TRUE(findCancelButton()->IsActive());
+  Loader.SetCancelFunction({});
+  EXPECT_FALSE(findCancelButton()->IsActive());
+  Loader.SetCancelFunction([&] {
     ++cancelCount;
     Loader.HideLoader();
   });
   Wait(1.5);
-  button()->Get<Button>()->Click();
+  findCancelButton()->Get<Button>()->Click();
   EXPECT_EQ(cancelCount, 1);
   EXPECT_FALSE(Loader.IsShown());
   Loader.ShowLoader();
   Wait(2);
-  EXPECT_FALSE(button()->IsActive());
+  EXPECT_FALSE(findCancelButton()->IsActive());
 }
 
 }  // namespace

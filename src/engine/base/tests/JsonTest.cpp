@@ -44,7 +44,7 @@ using ShapePtr = std::shared_ptr<Shape>;
 template <>
 struct JsonConverter<ShapePtr> {
   static ShapePtr Read(const JsonValue& value) {
-    if (value.Required("Kind").AsText() == "circle") return std::make_shared<Circle>(value.As<Circle>());
+    if (value.RequiredMember("Kind").AsText() == "circle") return std::make_shared<Circle>(value.As<Circle>());
     throw JsonError("unknown shape.");
   }
   static void Write(JsonWriter& writer, const ShapePtr&) { writer.Null(); }
@@ -73,17 +73,18 @@ TEST(Json, ConvertsValuesToMemberTypes) {
   EXPECT_TRUE(asset.IsOn);
   EXPECT_EQ(asset.Small, 255);
   EXPECT_FALSE(asset.Provider);
-  EXPECT_EQ(IsoTime(*asset.Made), "2019-07-01T00:00:00Z");
+  EXPECT_EQ(FormatIsoTime(*asset.Made), "2019-07-01T00:00:00Z");
   EXPECT_EQ(asset.At->Latitude, 51.5);
   EXPECT_EQ(asset.Path.at(1).Altitude, 3.5);
   EXPECT_EQ(asset.Notes.front().first, "z");
-  EXPECT_EQ(*FindIn(asset.Notes, "a"), "ä\n");
+  EXPECT_EQ(*FindByKey(asset.Notes, "a"), "ä\n");
   EXPECT_EQ(ToJson(asset.Extra), R"({"n":7,"d":7.5,"l":[true,null,9007199254740994]})");
   EXPECT_EQ(asset.Comment, "initial");
   EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // with a byte order mark
 }
 
-TEST(Json, ReadsNullAndUnknownEnumNumbers) {
+// Also tests that null clears texts, pointers and optional values.
+TEST(Json, KeepsUnknownEnumNumbers) {
   const auto asset =
       FromJson<Asset>(R"({"Id": null, "At": null, "Path": null, "Notes": null, "type": 99, "Comment": null})");
   EXPECT_FALSE(asset.Comment);
@@ -108,16 +109,19 @@ TEST(Json, RoundTripsTextsAndNumbers) {
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }
 
-TEST(Json, ReplacesInvalidValuesAndReadsTheRest) {
+// Also tests that invalid characters are replaced by U+FFFD.
+TEST(Json, KeepsHugeNumbersAsTexts) {
   const std::pair<const char*, const char*> cases[] = {
       {R"([123456789012345678901, -9223372036854775809, 1e999, 7])",
        R"(["123456789012345678901","-9223372036854775809","1e999",7])"},
       {R"(["\ud83d", "\uDE00x", "\ud83d\ud83d\ude00", "\\ud83d", "\"123456789012345678901", 1e999])",
        "[\"\uFFFD\",\"\uFFFDx\",\"\uFFFD\U0001F600\",\"\\\\ud83d\",\"\\\"123456789012345678901\",\"1e999\"]"},
       {"[\"M\xFCller\", \"\xF0\x9F\", \"\u00e4\"]", "[\"M\uFFFDller\",\"\uFFFD\",\"\u00e4\"]"}};
-  for (const auto& [received, read] : cases) EXPECT_EQ(ToJson(FromJson<JsonNode>(received)), read);
-  for (const char* broken : {"[123456789012345678901", "[0123456789012345678901]", "[1e999x]", "[\"\\ud83d]", "[\"\\"})
-    EXPECT_THROW(FromJson<JsonNode>(broken), JsonError) << broken;
+  for (const auto& [receivedJson, repairedJson] : cases)
+    EXPECT_EQ(ToJson(FromJson<JsonNode>(receivedJson)), repairedJson);
+  for (const char* brokenJson :
+       {"[123456789012345678901", "[0123456789012345678901]", "[1e999x]", "[\"\\ud83d]", "[\"\\"})
+    EXPECT_THROW(FromJson<JsonNode>(brokenJson), JsonError) << brokenJson;
 }
 
 TEST(Json, ErrorsNameMemberAndExpectedType) {
@@ -130,16 +134,16 @@ TEST(Json, ErrorsNameMemberAndExpectedType) {
       {R"([])", "expected an object, found a list."},
       {"", "The text is empty, not JSON."},
   };
-  for (const auto& [json, error] : cases) EXPECT_EQ(ErrorOf(json), error) << json;
-  for (const std::string& broken :
+  for (const auto& [json, expectedError] : cases) EXPECT_EQ(ErrorOf(json), expectedError) << json;
+  for (const std::string& brokenJson :
        {std::string("{\"Id\": \"a"), std::string("{]"), std::string(100000, '['), std::string("\xff")})
-    EXPECT_TRUE(ErrorOf(broken).starts_with("The text is not JSON")) << ErrorOf(broken);
+    EXPECT_TRUE(ErrorOf(brokenJson).starts_with("The text is not JSON")) << ErrorOf(brokenJson);
 }
 
 TEST(Json, ConverterCreatesDerivedType) {
   const auto shapes = FromJson<std::vector<ShapePtr>>(R"([{"Radius": 2, "Kind": "circle"}])");
   EXPECT_EQ(std::dynamic_pointer_cast<Circle>(shapes.at(0))->Radius, 2);
-  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // Required("Kind") does not ignore the case
+  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // RequiredMember("Kind") is case-sensitive
 }
 
 }  // namespace

@@ -38,25 +38,26 @@ TEST(Text, FormatsNumbersAndTimesByPattern) {
 TEST(Text, ParsesDecimalNumbers) {
   for (const auto& [text, number] : {std::pair(" 12.5 ", 12.5), {"+.5", 0.5}, {"-1e3", -1000}, {"1e-310", 1e-310}})
     EXPECT_EQ(ParseDouble(text), number) << text;
-  for (const char* invalid : {"", " ", "12,5", "1 2", "+ 5", "++5", "0x10", "5m", "1e400", "-1e400", "1e-400"})
-    EXPECT_FALSE(ParseDouble(invalid)) << invalid;
+  for (const char* invalidNumber : {"", " ", "12,5", "1 2", "+ 5", "++5", "0x10", "5m", "1e400", "-1e400", "1e-400"})
+    EXPECT_FALSE(ParseDouble(invalidNumber)) << invalidNumber;
 }
 
-TEST(Text, OnlyTextsForUserFollowLanguage) {
+// Also checks texts that exist only in English, and the error for an invalid file.
+TEST(Text, LanguageAffectsOnlyTextsForUser) {
   const TemporaryFolder folder;
   folder.Write("menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
   folder.Write("menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
   LoadLocalisation(folder.Path);
-  int changes = 0;
-  const auto subscription = LanguageChanged().Subscribe([&] { ++changes; });
+  int languageChangeCount = 0;
+  const auto subscription = LanguageChanged().Subscribe([&] { ++languageChangeCount; });
   SetLanguage("ru");
   EXPECT_THROW(SetLanguage("xx"), std::invalid_argument);
-  EXPECT_EQ(changes, 1);
+  EXPECT_EQ(languageChangeCount, 1);
   EXPECT_EQ(Localise("Menu/depth") + " " + Localise("Menu/only_english") + " " + Localise("Menu/none"),
             "Глубина Pit Menu/none");
-  EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
+  EXPECT_EQ(FormatNumberForUser(12.5, 1, 2) + " " + FormatNumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
             "12,5 0,0 ТРУБА");
-  EXPECT_EQ(NumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + NumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
+  EXPECT_EQ(FormatNumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + FormatNumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
   EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // although ё has the higher code point
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
@@ -66,9 +67,9 @@ TEST(Text, OnlyTextsForUserFollowLanguage) {
   folder.Write("patterns.en.json", R"({"Patterns": {"question": "{0}?"}})");
   folder.Write("patterns.es.json", R"({"Patterns": {"question": "¿{0}?"}})");
   LoadLocalisation(folder.Path);
-  for (const auto& [language, question] : {std::pair("en", "Pit?"), {"es", "¿Pit?"}}) {
+  for (const auto& [language, expectedQuestion] : {std::pair("en", "Pit?"), {"es", "¿Pit?"}}) {
     SetLanguage(language);
-    EXPECT_EQ(FormatQuestion("Pit"), question);
+    EXPECT_EQ(FormatQuestion("Pit"), expectedQuestion);
   }
   SetLanguage("en");
 
@@ -81,10 +82,11 @@ TEST(Text, OnlyTextsForUserFollowLanguage) {
   }
 }
 
-TEST(Text, IgnoresSystemLocale) {
+TEST(Text, NumbersIgnoreSystemLocale) {
   const TemporaryFolder folder;
-  const std::string make = "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
-  ASSERT_EQ(std::system(make.c_str()), 0) << "The package \"locales\" is missing.";
+  const std::string createLocaleCommand =
+      "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
+  ASSERT_EQ(std::system(createLocaleCommand.c_str()), 0) << "The package \"locales\" is missing.";
   setenv("LOCPATH", folder.Path.c_str(), 1);
   ASSERT_TRUE(setlocale(LC_ALL, "de_DE"));
   EXPECT_EQ(std::strtod("12,5", nullptr), 12.5);
@@ -94,10 +96,10 @@ TEST(Text, IgnoresSystemLocale) {
 }
 
 TEST(Text, ParsesAndFormatsTimes) {
-  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
-  EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
-  for (const char* invalid : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
-    EXPECT_FALSE(ParseIsoTime(invalid)) << invalid;
+  EXPECT_EQ(FormatIsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
+  EXPECT_EQ(FormatIsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
+  for (const char* invalidTime : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
+    EXPECT_FALSE(ParseIsoTime(invalidTime)) << invalidTime;
   EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);
 }
 
@@ -105,13 +107,13 @@ TEST(Text, EncodesUrlsBase64AndUtf8) {
   EXPECT_EQ(PercentEncode("a b/ä?"), "a%20b%2F%C3%A4%3F");
   EXPECT_EQ(PercentDecode("a%20b%2F%C3%A4%3F%"), "a b/ä?%");
   for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x00\x01x"}) EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
-  for (const char* invalid : {"a", "ab=c", "????", "===="})
-    EXPECT_THROW(FromBase64(invalid), std::invalid_argument) << invalid;
+  for (const char* invalidBase64 : {"a", "ab=c", "????", "===="})
+    EXPECT_THROW(FromBase64(invalidBase64), std::invalid_argument) << invalidBase64;
   EXPECT_EQ(FromCodePoints(ToCodePoints("aé管😀")), "aé管😀");
   EXPECT_EQ(FromCodePoints(ToCodePoints("a\xC3")), "a\xEF\xBF\xBD");
 }
 
-TEST(Files, ReplacesAndAppendsToFiles) {
+TEST(Files, ReplacesAndAppendsFileContent) {
   const TemporaryFolder folder;
   const auto path = folder / "a.txt";
   ReplaceFile(path, "first");

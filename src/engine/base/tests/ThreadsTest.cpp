@@ -25,31 +25,31 @@
 
 // Replaces the system's DNS lookup: while areDnsLookupsBlocked is true, each lookup waits, and then fails.
 static std::atomic<bool> areDnsLookupsBlocked{false};
-static std::atomic<int> blockedLookups{0};
+static std::atomic<int> blockedLookupCount{0};
 
 extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
-  static const auto realFunction = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (!areDnsLookupsBlocked) return realFunction(node, service, hints, result);
-  ++blockedLookups;
+  static const auto realGetaddrinfo = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!areDnsLookupsBlocked) return realGetaddrinfo(node, service, hints, result);
+  ++blockedLookupCount;
   while (areDnsLookupsBlocked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  --blockedLookups;
+  --blockedLookupCount;
   return EAI_AGAIN;
 }
 
 namespace plom {
 namespace {
 
-class ClockScope {
+class VirtualClockScope {
  public:
-  explicit ClockScope(double maxClockPauseSeconds)
+  explicit VirtualClockScope(double maxClockPauseSeconds)
       : Clock(std::make_shared<VirtualClock>(UtcTime(), maxClockPauseSeconds)) {
     SetCurrentClock(Clock);
   }
-  ~ClockScope() { SetCurrentClock(nullptr); }
+  ~VirtualClockScope() { SetCurrentClock(nullptr); }
   const std::shared_ptr<VirtualClock> Clock;
 };
 
-void WaitFor(const std::shared_ptr<AsyncOperation>& operation) {
+void WaitUntilDone(const std::shared_ptr<AsyncOperation>& operation) {
   while (!operation->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
@@ -90,10 +90,10 @@ class Server {
         return false;
       });
     });
-    int listener = 0;
-    _server.set_socket_options([&](int socket) { listener = socket; });
+    int listeningSocket = 0;
+    _server.set_socket_options([&](int socket) { listeningSocket = socket; });
     Port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // by default, the server queues only five connections, and may drop others
+    listen(listeningSocket, 256);  // by default, the server queues only five connections, and may drop others
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
@@ -111,36 +111,37 @@ class Server {
   std::atomic<bool> _isStopping{false};
 };
 
+// Also checks that URLs are sent unchanged, and that error texts do not contain them.
 TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   const Server server;
-  const auto get = [&](const std::string& path) {
+  const auto getResponseBody = [&](const std::string& path) {
     const auto call = SendHttp(
         {.Url = server.Url(path), .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}, {"Accept", "a/b"}}});
-    WaitFor(call);
+    WaitUntilDone(call);
     return call->Response().Body;
   };
-  EXPECT_EQ(get("/echo"), "bearer x|s|a/b");
-  EXPECT_EQ(get("/near"), "bearer x|s|a/b");
-  EXPECT_EQ(get("/away"), "||a/b");
-  EXPECT_EQ(get("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
-  EXPECT_EQ(get("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
+  EXPECT_EQ(getResponseBody("/echo"), "bearer x|s|a/b");
+  EXPECT_EQ(getResponseBody("/near"), "bearer x|s|a/b");
+  EXPECT_EQ(getResponseBody("/away"), "||a/b");
+  EXPECT_EQ(getResponseBody("/as/it/../is%2F?a=%C3%A4"), "/as/it/../is%2F?a=%C3%A4");
+  EXPECT_EQ(getResponseBody("/as/a b+c?d=e f"), "/as/a%20b+c?d=e%20f");
   EXPECT_EQ(FillUrlTemplate("/{who}/x?q={what}", {{"what", "a&b"}, {"who", "../ä"}}), "/..%2F%C3%A4/x?q=a%26b");
   EXPECT_THROW(FillUrlTemplate("/{who}", {}), std::invalid_argument);
 
   for (const char* path : {"/body", "/away"}) {
-    const auto post = SendHttp(
+    const auto uploadCall = SendHttp(
         {.Method = "POST",
          .Url = server.Url(path),
          .Form = {{.Name = "file", .FileName = "a.png", .Content = std::make_shared<const std::string>("bytes")}}});
-    WaitFor(post);
-    EXPECT_EQ(post->Response().Body, "a.png=bytes");
+    WaitUntilDone(uploadCall);
+    EXPECT_EQ(uploadCall->Response().Body, "a.png=bytes");
   }
-  const auto redirected = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
-  WaitFor(redirected);
-  EXPECT_EQ(redirected->Response().Status, 307);
+  const auto redirectedCall = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
+  WaitUntilDone(redirectedCall);
+  EXPECT_EQ(redirectedCall->Response().Status, 307);
   for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/?key=passwd", "nonsense"}) {
     const auto call = SendHttp({.Url = address});
-    WaitFor(call);
+    WaitUntilDone(call);
     EXPECT_EQ(call->Response().Status, 0) << address;
     EXPECT_TRUE(call->Response().Error.starts_with("The request failed: ")) << call->Response().Error;
     EXPECT_EQ(call->Response().Error.find("passwd"), std::string::npos);
@@ -150,50 +151,53 @@ TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
 // Calls serve() for each connection on a thread of its own, and then closes the connection.
 class SocketServer {
  public:
-  explicit SocketServer(std::function<void(int peer)> serve) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit SocketServer(std::function<void(int clientSocket)> serve)
+      : _listeningSocket(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    bind(_listener, reinterpret_cast<sockaddr*>(&address), size);
-    listen(_listener, 8);
-    getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    socklen_t addressSize = sizeof address;
+    bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), addressSize);
+    listen(_listeningSocket, 8);
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &addressSize);
     Url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
     _thread = std::thread([this, serve = std::move(serve)] {
-      std::vector<std::pair<int, std::thread>> peers;
-      for (int peer; (peer = accept(_listener, nullptr, nullptr)) >= 0;)
-        peers.emplace_back(peer, [serve, peer] {
-          serve(peer);
-          shutdown(peer, SHUT_RDWR);
+      std::vector<std::pair<int, std::thread>> clients;
+      for (int clientSocket; (clientSocket = accept(_listeningSocket, nullptr, nullptr)) >= 0;)
+        clients.emplace_back(clientSocket, [serve, clientSocket] {
+          serve(clientSocket);
+          shutdown(clientSocket, SHUT_RDWR);
         });
-      for (auto& [peer, thread] : peers) {
-        shutdown(peer, SHUT_RDWR);
+      for (auto& [clientSocket, thread] : clients) {
+        shutdown(clientSocket, SHUT_RDWR);
         thread.join();
-        close(peer);
+        close(clientSocket);
       }
     });
   }
   ~SocketServer() {
-    shutdown(_listener, SHUT_RDWR);
+    shutdown(_listeningSocket, SHUT_RDWR);
     _thread.join();
-    close(_listener);
+    close(_listeningSocket);
   }
   std::string Url;
 
  private:
-  const int _listener;
+  const int _listeningSocket;
   std::thread _thread;
 };
 
-bool ReadRequest(int peer) {
+bool ReadRequest(int clientSocket) {
   std::array<char, 4096> request;
-  return recv(peer, request.data(), request.size(), 0) > 0;
+  return recv(clientSocket, request.data(), request.size(), 0) > 0;
 }
-void SendResponse(int peer, std::string_view response) { send(peer, response.data(), response.size(), MSG_NOSIGNAL); }
+void SendResponse(int clientSocket, std::string_view response) {
+  send(clientSocket, response.data(), response.size(), MSG_NOSIGNAL);
+}
 constexpr const char* EMPTY_RESPONSE = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
 
 TEST(Http, RejectsIncompleteAndTooLongResponses) {
   const struct {
     const char* Response;
-    HttpOutcome End;
+    HttpOutcome ExpectedOutcome;
   } cases[] = {{"", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 20", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 204 No Content\r\n", HttpOutcome::ConnectionFailed},
@@ -201,15 +205,15 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpOutcome::Answered},
                {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // more than 5 bytes
-  for (const auto& [response, end] : cases) {
+  for (const auto& [response, expectedOutcome] : cases) {
     SCOPED_TRACE(response);
-    const SocketServer server([response = response](int peer) {
-      if (ReadRequest(peer)) SendResponse(peer, response);
+    const SocketServer server([response = response](int clientSocket) {
+      if (ReadRequest(clientSocket)) SendResponse(clientSocket, response);
     });
     const auto call = SendHttp({.Url = server.Url, .MaxResponseBytes = 5});
-    WaitFor(call);
-    EXPECT_EQ(call->Response().End, end) << call->Response().Error;
-    EXPECT_EQ(call->Response().Status, end == HttpOutcome::Answered ? 200 : 0);
+    WaitUntilDone(call);
+    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << call->Response().Error;
+    EXPECT_EQ(call->Response().Status, expectedOutcome == HttpOutcome::Answered ? 200 : 0);
   }
   EXPECT_EQ(HttpRequest().MaxResponseBytes, 512u * 1024 * 1024);
 }
@@ -217,226 +221,234 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
 TEST(Http, RetriesGetOnceAfterDisconnect) {
   const struct {
     const char* Method;
-    int Disconnects;
-    HttpOutcome End;
+    int DisconnectCount;
+    HttpOutcome ExpectedOutcome;
   } cases[] = {{"GET", 1, HttpOutcome::Answered},
                {"GET", 2, HttpOutcome::ConnectionFailed},
                {"POST", 1, HttpOutcome::ConnectionFailed}};
-  for (const auto& [method, disconnects, end] : cases) {
-    std::atomic<int> disconnectsLeft = disconnects;
-    const SocketServer server([&](int peer) {
-      if (ReadRequest(peer) && disconnectsLeft-- <= 0) SendResponse(peer, EMPTY_RESPONSE);
+  for (const auto& [method, disconnectCount, expectedOutcome] : cases) {
+    std::atomic<int> remainingDisconnects = disconnectCount;
+    const SocketServer server([&](int clientSocket) {
+      if (ReadRequest(clientSocket) && remainingDisconnects-- <= 0) SendResponse(clientSocket, EMPTY_RESPONSE);
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
-    WaitFor(call);
-    EXPECT_EQ(call->Response().End, end) << method << " " << disconnects;
+    WaitUntilDone(call);
+    EXPECT_EQ(call->Response().Outcome, expectedOutcome) << method << " " << disconnectCount;
   }
 }
 
-TEST(Http, RepeatsOnlyIdempotentRequests) {
+// Even PUT and DELETE requests count as idempotent only if IsIdempotent is set.
+TEST(Http, RepeatsOnlyGetAndIdempotentRequests) {
   const struct {
     const char* Method;
     bool IsIdempotent;
-    int RequestCount;
+    int ExpectedRequestCount;
   } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
-  for (const auto& [method, isIdempotent, requestCount] : cases) {
+  for (const auto& [method, isIdempotent, expectedRequestCount] : cases) {
     SCOPED_TRACE(method);
-    std::atomic<int> requests = 0;
-    const SocketServer server([&](int peer) {  // closes each connection after two requests
-      if (!ReadRequest(peer)) return;
-      ++requests;
-      SendResponse(peer, EMPTY_RESPONSE);
-      if (ReadRequest(peer)) ++requests;
+    std::atomic<int> receivedRequestCount = 0;
+    const SocketServer server([&](int clientSocket) {  // closes each connection after two requests
+      if (!ReadRequest(clientSocket)) return;
+      ++receivedRequestCount;
+      SendResponse(clientSocket, EMPTY_RESPONSE);
+      if (ReadRequest(clientSocket)) ++receivedRequestCount;
     });
-    WaitFor(SendHttp({.Url = server.Url}));
+    WaitUntilDone(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
-    WaitFor(call);
-    EXPECT_EQ(call->Response().End, HttpOutcome::Answered);
-    EXPECT_EQ(requests, 1 + requestCount);
+    WaitUntilDone(call);
+    EXPECT_EQ(call->Response().Outcome, HttpOutcome::Answered);
+    EXPECT_EQ(receivedRequestCount, 1 + expectedRequestCount);
   }
   StopHttp();
 }
 
-TEST(Http, DetectsDeadConnectionWithinMinute) {
+// Checks only the options of the request's socket, as waiting for a timeout would take a minute.
+TEST(Http, DeadConnectionEndsWithinMinute) {
   const Server server;
   const auto call = SendHttp({.Url = server.Url("/slow")});
   const auto findSocket = [&] {
-    for (int candidate = 0; candidate < 1024; ++candidate) {
-      sockaddr_in peer{};
-      socklen_t size = sizeof peer;
-      if (getpeername(candidate, reinterpret_cast<sockaddr*>(&peer), &size) == 0 && ntohs(peer.sin_port) == server.Port)
-        return candidate;
+    for (int candidateSocket = 0; candidateSocket < 1024; ++candidateSocket) {
+      sockaddr_in peerAddress{};
+      socklen_t addressSize = sizeof peerAddress;
+      if (getpeername(candidateSocket, reinterpret_cast<sockaddr*>(&peerAddress), &addressSize) == 0 &&
+          ntohs(peerAddress.sin_port) == server.Port)
+        return candidateSocket;
     }
     return -1;
   };
-  int connection = -1;
-  while (connection < 0) connection = findSocket();
-  const auto option = [&](int level, int name) {
+  int connectionSocket = -1;
+  while (connectionSocket < 0) connectionSocket = findSocket();
+  const auto readSocketOption = [&](int level, int name) {
     int value = 0;
-    socklen_t size = sizeof value;
-    getsockopt(connection, level, name, &value, &size);
+    socklen_t valueSize = sizeof value;
+    getsockopt(connectionSocket, level, name, &value, &valueSize);
     return value;
   };
-  EXPECT_EQ(option(SOL_SOCKET, SO_KEEPALIVE), 1);
-  EXPECT_LE(option(IPPROTO_TCP, TCP_KEEPIDLE) + option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT),
+  EXPECT_EQ(readSocketOption(SOL_SOCKET, SO_KEEPALIVE), 1);
+  EXPECT_LE(readSocketOption(IPPROTO_TCP, TCP_KEEPIDLE) +
+                readSocketOption(IPPROTO_TCP, TCP_KEEPINTVL) * readSocketOption(IPPROTO_TCP, TCP_KEEPCNT),
             60);
-  EXPECT_GT(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
-  EXPECT_LE(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
-  EXPECT_EQ(option(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
+  EXPECT_GT(readSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
+  EXPECT_LE(readSocketOption(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
+  EXPECT_EQ(readSocketOption(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
   StopHttp();
 }
 
-TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
+// Also tests the reported download progress.
+TEST(Http, RedirectedRequestUsesRedirectHeaders) {
   const Server server;
-  std::vector<std::pair<std::uint64_t, std::uint64_t>> steps;
-  const auto call = SendHttp({.Url = server.Url("/near"),
-                              .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
-                              .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
-                              .OnDownloadProgress = [&](auto bytes, auto all) { steps.emplace_back(bytes, all); }});
-  WaitFor(call);
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> progressReports;
+  const auto call = SendHttp(
+      {.Url = server.Url("/near"),
+       .Headers = {{"Authorization", "bearer x"}, {"Secret", "s"}},
+       .RedirectHeaders = HttpHeaders{{"Accept", "a/b"}},
+       .OnDownloadProgress = [&](auto bytes, auto totalBytes) { progressReports.emplace_back(bytes, totalBytes); }});
+  WaitUntilDone(call);
   EXPECT_EQ(call->Response().Body, "||a/b");
-  ASSERT_FALSE(steps.empty());
-  EXPECT_GT(steps.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
-  EXPECT_EQ(steps.back().first, steps.back().second);
+  ASSERT_FALSE(progressReports.empty());
+  EXPECT_GT(progressReports.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
+  EXPECT_EQ(progressReports.back().first, progressReports.back().second);
 }
 
 TEST(Http, CallsOnDoneExactlyOnce) {
   const Server server;
-  constexpr int CALLS = 200;
-  std::array<std::atomic<int>, CALLS> onDoneCalls{};
+  constexpr int CALL_COUNT = 200;
+  std::array<std::atomic<int>, CALL_COUNT> onDoneCallCounts{};
   std::vector<std::shared_ptr<HttpCall>> calls;
-  for (int i = 0; i < CALLS; ++i) {
+  for (int i = 0; i < CALL_COUNT; ++i) {
     const char* path = i % 4 == 0 ? "/slow" : i % 4 == 1 ? "/cut" : "/echo";
-    calls.push_back(SendHttp({.Url = server.Url(path)}, [&onDoneCalls, i](const HttpResponse&) { ++onDoneCalls[i]; }));
+    calls.push_back(
+        SendHttp({.Url = server.Url(path)}, [&onDoneCallCounts, i](const HttpResponse&) { ++onDoneCallCounts[i]; }));
   }
-  for (int i = 0; i < CALLS; i += 8) calls[i]->Cancel();
-  for (int i = 0; i < CALLS; ++i)
-    if (i % 4 != 0) WaitFor(calls[i]);
+  for (int i = 0; i < CALL_COUNT; i += 8) calls[i]->Cancel();
+  for (int i = 0; i < CALL_COUNT; ++i)
+    if (i % 4 != 0) WaitUntilDone(calls[i]);
   StopHttp();  // cancels the requests to /slow
-  for (int i = 0; i < CALLS; ++i) {
+  for (int i = 0; i < CALL_COUNT; ++i) {
     EXPECT_TRUE(calls[i]->IsDone());
-    EXPECT_EQ(onDoneCalls[i], 1);
+    EXPECT_EQ(onDoneCallCounts[i], 1);
     EXPECT_EQ(calls[i]->Response().Status, i % 4 < 2 ? 0 : 200) << i << " " << calls[i]->Response().Error;
   }
 }
 
-TEST(Http, TimesOutOnVirtualClock) {
+TEST(Http, TimeoutsUseVirtualClock) {
   const Server server;
-  const ClockScope scope(0);
+  const VirtualClockScope clockScope(0);
   const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
-  scope.Clock->Advance(61);
-  WaitFor(call);
+  clockScope.Clock->Advance(61);
+  WaitUntilDone(call);
   EXPECT_EQ(call->Response().Error, "The request timed out.");
   StopHttp();
 }
 
 TEST(Http, TimesOutDuringBlockedDnsLookup) {
-  const ClockScope scope(0);
+  const VirtualClockScope clockScope(0);
   areDnsLookupsBlocked = true;
   const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
-  while (blockedLookups == 0) std::this_thread::yield();
-  scope.Clock->Advance(21);
-  WaitFor(call);
-  EXPECT_EQ(call->Response().End, HttpOutcome::ConnectionTimedOut);
-  const auto other = SendHttp({.Url = "http://127.0.0.1:1/"});
-  WaitFor(other);
+  while (blockedLookupCount == 0) std::this_thread::yield();
+  clockScope.Clock->Advance(21);
+  WaitUntilDone(call);
+  EXPECT_EQ(call->Response().Outcome, HttpOutcome::ConnectionTimedOut);
+  const auto callWithoutDns = SendHttp({.Url = "http://127.0.0.1:1/"});
+  WaitUntilDone(callWithoutDns);
   StopHttp();
   areDnsLookupsBlocked = false;
-  while (blockedLookups > 0) std::this_thread::yield();
+  while (blockedLookupCount > 0) std::this_thread::yield();
 }
 
 TEST(Http, RejectsUntrustedCertificate) {
   const TemporaryFolder folder;
-  const std::string base = folder.Path.string();
-  const std::string make =
+  const std::string folderPath = folder.Path.string();
+  const std::string createCertificateCommand =
       "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost "
       "-keyout " +
-      base + "/key.pem -out " + base + "/cert.pem 2>/dev/null";
-  ASSERT_EQ(std::system(make.c_str()), 0);
+      folderPath + "/key.pem -out " + folderPath + "/cert.pem 2>/dev/null";
+  ASSERT_EQ(std::system(createCertificateCommand.c_str()), 0);
   const std::string port = std::to_string(20000 + getpid() % 10000);
   std::ofstream(folder / "hello") << "hello";
-  const std::string serve = "cd " + base + " && (openssl s_server -accept " + port +
-                            " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
-  ASSERT_EQ(std::system(serve.c_str()), 0);
-  const auto get = [&] {
+  const std::string startServerCommand = "cd " + folderPath + " && (openssl s_server -accept " + port +
+                                         " -key key.pem -cert cert.pem -WWW -quiet >/dev/null 2>&1 & echo $! > pid)";
+  ASSERT_EQ(std::system(startServerCommand.c_str()), 0);
+  const auto requestHelloFile = [&] {
     const auto call = SendHttp({.Url = "https://localhost:" + port + "/hello"});
-    WaitFor(call);
+    WaitUntilDone(call);
     return call->Response();
   };
-  SetHttpCertificateAuthority(base + "/cert.pem");
-  HttpResponse trustedResponse = get();
-  for (int tries = 0; tries < 100 && trustedResponse.Status == 0; ++tries) {  // until the server listens
+  SetHttpCertificateAuthority(folderPath + "/cert.pem");
+  HttpResponse trustedResponse = requestHelloFile();
+  for (int attempt = 0; attempt < 100 && trustedResponse.Status == 0; ++attempt) {  // until the server listens
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    trustedResponse = get();
+    trustedResponse = requestHelloFile();
   }
   SetHttpCertificateAuthority("");
   EXPECT_EQ(trustedResponse.Status, 200) << trustedResponse.Error;
-  EXPECT_EQ(get().Status, 0);
-  EXPECT_EQ(std::system(("kill $(cat " + base + "/pid)").c_str()), 0);
+  EXPECT_EQ(requestHelloFile().Status, 0);
+  EXPECT_EQ(std::system(("kill $(cat " + folderPath + "/pid)").c_str()), 0);
 }
 
 TEST(Clock, VirtualClockPausesDuringJob) {
-  const ClockScope scope(2);
-  std::atomic<bool> mayEnd{false};
+  const VirtualClockScope clockScope(2);
+  std::atomic<bool> mayJobEnd{false};
   const auto job = RunJob([&] {
-    while (!mayEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (!mayJobEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return 7;
   });
-  EXPECT_EQ(scope.Clock->Advance(10), 0);
-  mayEnd = true;
-  while (scope.Clock->Advance(10) == 0) {
+  EXPECT_EQ(clockScope.Clock->Advance(10), 0);
+  mayJobEnd = true;
+  while (clockScope.Clock->Advance(10) == 0) {
   }
   EXPECT_EQ(job->Result(), 7);
   EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
 }
 
 TEST(Clock, ClockPauseEndsAfterTimeLimit) {
-  const auto start = std::chrono::steady_clock::now();  // the clock counts real time from its creation
-  const ClockScope scope(0.05);
-  const auto pause = scope.Clock->PauseWhileBusy();
-  while (scope.Clock->Advance(10) == 0) {
+  // Measured before the clock is created, because the time limit of the first pause counts from the clock's creation.
+  const auto startTime = std::chrono::steady_clock::now();
+  const VirtualClockScope clockScope(0.05);
+  const auto clockPause = clockScope.Clock->PauseWhileBusy();
+  while (clockScope.Clock->Advance(10) == 0) {
   }
-  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+  EXPECT_GE(std::chrono::steady_clock::now() - startTime, std::chrono::milliseconds(50));
 }
 
 TEST(Async, AsyncDeliversResultOrException) {
-  const ClockScope scope(2);
+  const VirtualClockScope clockScope(2);
   RegisterMainThread();
-  SetConsoleLog(false);
-  std::stop_source stop;
-  const auto work = [](std::stop_token token) -> Async<int> {
+  SetConsoleLogEnabled(false);
+  std::stop_source stopSource;
+  const auto runJobThenDelay = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
     co_await Done(job, token);
     const int isOnMainThread = IsMainThread() ? 1 : 0;
     co_await Delay(5, token);
     co_return job->Result() + isOnMainThread;
   };
-  const auto fail = []() -> Async<int> {
+  const auto awaitBrokenCondition = []() -> Async<int> {
     co_await When{[]() -> bool { throw std::runtime_error("broken condition"); }};
     co_return 0;
   };
-  const Async<int> failingJob = fail();
-  const Async<int> finishedJob = work({});
-  const Async<int> cancelledJob = work(stop.get_token());
-  stop.request_stop();
+  const Async<int> failingJob = awaitBrokenCondition();
+  const Async<int> finishedJob = runJobThenDelay({});
+  const Async<int> cancelledJob = runJobThenDelay(stopSource.get_token());
+  stopSource.request_stop();
   while (!finishedJob.IsDone() || !cancelledJob.IsDone()) {
-    scope.Clock->Advance(1);
+    clockScope.Clock->Advance(1);
     RunPostedActions();
   }
   EXPECT_EQ(finishedJob.Result(), 21);
   EXPECT_THROW(cancelledJob.Result(), OperationCancelled);
   EXPECT_THROW(failingJob.Result(), std::runtime_error);
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
-TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
-  SetConsoleLog(false);
-  std::atomic<int> receivedEntries{0};
+TEST(Log, ListenersDoNotReceiveOwnEntries) {
+  SetConsoleLogEnabled(false);
+  std::atomic<int> receivedEntryCount{0};
   std::string exceptionText;
-  auto failingListener = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
+  auto failingSubscription = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
   auto subscription = ListenToLog([&](const LogEntry& entry) {
     if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
-    ++receivedEntries;
+    ++receivedEntryCount;
     WriteLog(LogKind::Info, "from the listener itself");
   });
   std::vector<std::thread> writers;
@@ -445,7 +457,7 @@ TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
       for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line");
     });
   for (auto& writer : writers) writer.join();
-  EXPECT_EQ(receivedEntries, 400);
+  EXPECT_EQ(receivedEntryCount, 400);
   try {
     try {
       throw std::invalid_argument("inner");
@@ -458,67 +470,68 @@ TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
   EXPECT_NE(exceptionText.find("outer\nCaused by std::invalid_argument: inner"), std::string::npos) << exceptionText;
   subscription = nullptr;
   WriteLog(LogKind::Info, "nobody");
-  EXPECT_EQ(receivedEntries, 401);
-  SetConsoleLog(true);
+  EXPECT_EQ(receivedEntryCount, 401);
+  SetConsoleLogEnabled(true);
 }
 
+// The thread sanitizer reports an error if a listener still runs when its callCount is freed.
 TEST(Log, UnsubscribingWaitsForRunningListener) {
-  SetConsoleLog(false);
-  std::atomic<bool> isOver{false};
+  SetConsoleLogEnabled(false);
+  std::atomic<bool> shouldWriterStop{false};
   std::thread writer([&] {
-    while (!isOver) WriteLog(LogKind::Info, "line");
+    while (!shouldWriterStop) WriteLog(LogKind::Info, "line");
   });
   for (int i = 0; i < 200; ++i) {
-    const auto count = std::make_unique<std::atomic<int>>(0);
-    const auto subscription = ListenToLog([&count = *count](const LogEntry&) {
-      for (int n = 0; n < 100; ++n) ++count;
+    const auto callCount = std::make_unique<std::atomic<int>>(0);
+    const auto subscription = ListenToLog([&callCount = *callCount](const LogEntry&) {
+      for (int n = 0; n < 100; ++n) ++callCount;
     });
-    while (*count == 0) std::this_thread::yield();
+    while (*callCount == 0) std::this_thread::yield();
   }
-  isOver = true;
+  shouldWriterStop = true;
   writer.join();
-  SetConsoleLog(true);
+  SetConsoleLogEnabled(true);
 }
 
 TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
-  SetConsoleLog(false);
-  std::vector<int> order;
+  SetConsoleLogEnabled(false);
+  std::vector<int> actionOrder;
   std::thread([&] {
     PostToMainThread([&] {
-      order.push_back(1);
-      PostToMainThread([&] { order.push_back(3); });
+      actionOrder.push_back(1);
+      PostToMainThread([&] { actionOrder.push_back(3); });
       throw std::runtime_error("first");
     });
-    PostToMainThread([&] { order.push_back(2); });
+    PostToMainThread([&] { actionOrder.push_back(2); });
   }).join();
   RunPostedActions();
-  EXPECT_EQ(order, (std::vector{1, 2, 3}));
-  SetConsoleLog(true);
+  EXPECT_EQ(actionOrder, (std::vector{1, 2, 3}));
+  SetConsoleLogEnabled(true);
 }
 
 struct Listener : Subscriber {
-  int Calls = 0;
-  void OnEvent(int value) { Calls += value; }
+  int ValueSum = 0;
+  void OnEvent(int value) { ValueSum += value; }
 };
 
 TEST(Event, ListenersCanChangeDuringInvoke) {
   Event<int> event;
-  Listener first;
-  event.AddListener(&first, &Listener::OnEvent);
-  event.AddListener(&first, &Listener::OnEvent);
+  Listener listener;
+  event.AddListener(&listener, &Listener::OnEvent);
+  event.AddListener(&listener, &Listener::OnEvent);
   {
-    Listener destroyed;
-    event.AddListener(&destroyed, &Listener::OnEvent);
+    Listener destroyedListener;
+    event.AddListener(&destroyedListener, &Listener::OnEvent);
   }
-  Subscription token = event.Subscribe([&](int) {
-    event.RemoveListener(&first, &Listener::OnEvent);  // removes both registrations
-    event.AddListener(&first, [&](int) { first.Calls += 100; });
+  Subscription subscription = event.Subscribe([&](int) {
+    event.RemoveListener(&listener, &Listener::OnEvent);  // removes both registrations of this method
+    event.AddListener(&listener, [&](int) { listener.ValueSum += 100; });
   });
   event.Invoke(1);
-  EXPECT_EQ(first.Calls, 2);
-  token = nullptr;
+  EXPECT_EQ(listener.ValueSum, 2);
+  subscription = nullptr;
   event.Invoke(1);
-  EXPECT_EQ(first.Calls, 102);
+  EXPECT_EQ(listener.ValueSum, 102);
 }
 
 TEST(Sockets, SocketReceiveTimesOut) {

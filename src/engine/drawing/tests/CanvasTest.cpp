@@ -19,45 +19,46 @@ class CanvasDrawingTest : public DrawingRig {
  protected:
   Image DrawCanvas(std::vector<CanvasBatch> batches, CanvasDrawing::Space space = CanvasDrawing::Space::Overlay) {
     auto canvas = std::make_shared<CanvasDrawing>();
-    canvas->In = space;
+    canvas->DrawSpace = space;
     canvas->Batches = std::move(batches);
     return Draw({canvas});
   }
 };
 
 TEST_F(CanvasDrawingTest, DrawsAndClipsRectangles) {
-  CanvasBatch clipped = Rectangle({100, 100}, {200, 200}, RED);
-  clipped.ClipPixels = Vector4(150, 100, 20, 50);
-  const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), clipped});
-  EXPECT_EQ(image.At(10, 20), GREEN);
-  EXPECT_EQ(image.At(29, 39), GREEN);
-  EXPECT_EQ(ToText(image.At(30, 40)), BACKGROUND_COLOUR);
-  EXPECT_EQ(image.At(150, 149), RED);
-  EXPECT_EQ(ToText(image.At(149, 120)), BACKGROUND_COLOUR);
-  EXPECT_EQ(ToText(image.At(160, 150)), BACKGROUND_COLOUR);
+  CanvasBatch clippedBatch = Rectangle({100, 100}, {200, 200}, RED);
+  clippedBatch.ClipPixels = Vector4(150, 100, 20, 50);
+  const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), clippedBatch});
+  EXPECT_EQ(image.PixelAt(10, 20), GREEN);
+  EXPECT_EQ(image.PixelAt(29, 39), GREEN);
+  EXPECT_EQ(ToText(image.PixelAt(30, 40)), BACKGROUND_COLOUR);
+  EXPECT_EQ(image.PixelAt(150, 149), RED);
+  EXPECT_EQ(ToText(image.PixelAt(149, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(image.PixelAt(160, 150)), BACKGROUND_COLOUR);
 }
 
 TEST_F(CanvasDrawingTest, DrawsOnlyInsideNestedMasks) {
-  Image half(2, 1, WHITE);
-  half.Set(1, 0, CLEAR);
+  Image halfOpaqueImage(2, 1, WHITE);
+  halfOpaqueImage.SetPixel(1, 0, TRANSPARENT);
   CanvasBatch outerMask = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
-  outerMask.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // only x < 50 stays visible
+  // Only pixels with x < 50 belong to this mask.
+  outerMask.Texture = std::make_shared<Texture>(halfOpaqueImage, Texture::Filter::Nearest);
   CanvasBatch innerMask = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
   innerMask.MaskDepth = 1;
-  CanvasBatch insideBoth = Rectangle({0, 0}, {100, 50}, RED);
-  insideBoth.MaskDepth = 2;
-  CanvasBatch innerEnd = innerMask, outerEnd = outerMask;
-  innerEnd.Kind = outerEnd.Kind = CanvasShader::Unmask;
-  CanvasBatch afterInner = Rectangle({0, 60}, {100, 80}, GREEN);
-  afterInner.MaskDepth = 1;
-  const Image image = DrawCanvas(
-      {outerMask, innerMask, insideBoth, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
-  EXPECT_EQ(ToText(image.At(35, 20)), BACKGROUND_COLOUR);
-  EXPECT_EQ(image.At(45, 20), RED);
-  EXPECT_EQ(ToText(image.At(55, 20)), BACKGROUND_COLOUR);
-  EXPECT_EQ(image.At(35, 70), GREEN);
-  EXPECT_EQ(ToText(image.At(55, 70)), BACKGROUND_COLOUR);
-  EXPECT_EQ(image.At(80, 92), RED);
+  CanvasBatch batchInBothMasks = Rectangle({0, 0}, {100, 50}, RED);
+  batchInBothMasks.MaskDepth = 2;
+  CanvasBatch innerUnmask = innerMask, outerUnmask = outerMask;
+  innerUnmask.Kind = outerUnmask.Kind = CanvasShader::Unmask;
+  CanvasBatch batchInOuterMask = Rectangle({0, 60}, {100, 80}, GREEN);
+  batchInOuterMask.MaskDepth = 1;
+  const Image image = DrawCanvas({outerMask, innerMask, batchInBothMasks, innerUnmask, batchInOuterMask, outerUnmask,
+                                  Rectangle({0, 90}, {100, 95}, RED)});
+  EXPECT_EQ(ToText(image.PixelAt(35, 20)), BACKGROUND_COLOUR);
+  EXPECT_EQ(image.PixelAt(45, 20), RED);
+  EXPECT_EQ(ToText(image.PixelAt(55, 20)), BACKGROUND_COLOUR);
+  EXPECT_EQ(image.PixelAt(35, 70), GREEN);
+  EXPECT_EQ(ToText(image.PixelAt(55, 70)), BACKGROUND_COLOUR);
+  EXPECT_EQ(image.PixelAt(80, 92), RED);
 }
 
 TEST_F(CanvasDrawingTest, NearerObjectsHideWorldCanvases) {
@@ -70,23 +71,24 @@ TEST_F(CanvasDrawingTest, NearerObjectsHideWorldCanvases) {
 
 TEST_F(CanvasDrawingTest, SkipsTheSceneBehindOpaqueCanvas) {
   AddShape(CubeMesh(), {0, 0, 3}, "Highlight", GREEN);
-  const Vector2 size = ScreenSize();
-  const auto drawnObjectsBehind = [&](const CanvasBatch& cover) {
+  const Vector2 screenSize = ScreenSize();
+  const auto countObjectsBehind = [&](const CanvasBatch& cover) {
     DrawCanvas({cover});
-    return LastDrawStatistics().Objects;
+    return LastDrawStatistics().ObjectCount;
   };
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 0);
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED.WithAlpha(0.9f))), 1);
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size - Vector2(2, 0), RED)), 1);
-  SceneCamera.TargetTexture = Texture::Target(64, 64);  // as for a video, which the canvas does not cover
-  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 1);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 0);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED.WithAlpha(0.9f))), 1);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize - Vector2(2, 0), RED)), 1);
+  // The canvas covers only the screen, so a camera with a target texture still draws.
+  SceneCamera.TargetTexture = Texture::CreateTarget(64, 64);
+  EXPECT_EQ(countObjectsBehind(Rectangle({0, 0}, screenSize, RED)), 1);
 }
 
-TEST_F(CanvasDrawingTest, DrawsWithShadersOfTheScene) {
+TEST_F(CanvasDrawingTest, DrawsWithCustomMaterial) {
   CanvasBatch batch = Rectangle({0, 0}, {100, 100}, WHITE);
-  batch.Custom = std::make_shared<Material>("VertexColour");
-  batch.Custom->SetMainColour(GREEN);
-  EXPECT_EQ(DrawCanvas({batch}).At(50, 50), GREEN);
+  batch.CustomMaterial = std::make_shared<Material>("VertexColour");
+  batch.CustomMaterial->SetMainColour(GREEN);
+  EXPECT_EQ(DrawCanvas({batch}).PixelAt(50, 50), GREEN);
 }
 
 }  // namespace

@@ -31,8 +31,8 @@ class DrawingRig : public ::testing::Test {
     DrawFrame(canvases);
     Image image = CaptureScreen();
     if (const char* folder = std::getenv("PLOM_PICTURES")) {
-      const auto* test = ::testing::UnitTest::GetInstance()->current_test_info();
-      ReplaceFile(std::filesystem::path(folder) / (std::string(test->name()) + ".png"), EncodePng(image));
+      const auto* testInfo = ::testing::UnitTest::GetInstance()->current_test_info();
+      ReplaceFile(std::filesystem::path(folder) / (std::string(testInfo->name()) + ".png"), EncodePng(image));
     }
     return image;
   }
@@ -50,7 +50,7 @@ class DrawingRig : public ::testing::Test {
 
   std::string ColourAt(const Image& image, const Vector3& worldPoint) const {
     const Vector3 pixel = SceneCamera.WorldToScreen(worldPoint);
-    return ToText(image.At(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
+    return ToText(image.PixelAt(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
   }
 
  private:

@@ -24,11 +24,11 @@ class MeshBatchDrawing : public DrawingRig {
       Bricks.back()->SetSharedMesh(std::make_shared<Mesh>(CubeMesh()->Data()));
       Bricks.back()->SetSharedMaterial(Materials[i % 2]);
     }
-    House->Add<MeshBatch>().MergeWhenStable();
+    House->Add<MeshBatch>().MergeAfterDelay();
   }
   int CountDrawCalls() {
     LastPicture = Draw();
-    return LastDrawStatistics().DrawCalls;
+    return LastDrawStatistics().DrawCallCount;
   }
 
   Ref<SceneObject> House = SceneObject::Create("house");
@@ -43,16 +43,16 @@ TEST_F(MeshBatchDrawing, DrawsEachMaterialInOneCall) {
   const Image pictureBefore = LastPicture;
   Rig.Wait(2);
   EXPECT_EQ(CountDrawCalls(), 2);
-  int differences = 0;
+  int differentPixelCount = 0;
   for (int y = 0; y < pictureBefore.Height; ++y)
     for (int x = 0; x < pictureBefore.Width; ++x)
-      differences += ToText(pictureBefore.At(x, y)) != ToText(LastPicture.At(x, y));
-  EXPECT_LT(differences, pictureBefore.Width * pictureBefore.Height / 1000);
+      differentPixelCount += ToText(pictureBefore.PixelAt(x, y)) != ToText(LastPicture.PixelAt(x, y));
+  EXPECT_LT(differentPixelCount, pictureBefore.Width * pictureBefore.Height / 1000);
   House->SetPosition({100, 0, 10});
   EXPECT_EQ(CountDrawCalls(), 0);
 }
 
-TEST_F(MeshBatchDrawing, ShowsChangedPartsAtOnce) {
+TEST_F(MeshBatchDrawing, ShowsChangedPartsImmediately) {
   Rig.Wait(2);
   ASSERT_EQ(CountDrawCalls(), 2);
   const std::vector<std::pair<const char*, std::function<void(MeshRenderer&)>>> changes{
@@ -65,13 +65,13 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsAtOnce) {
   int brickIndex = 6;
   for (const auto& [name, change] : changes) {
     MeshRenderer& brick = *Bricks[brickIndex += 2];
-    const Vector3 position = brick.Object().Position();
+    const Vector3 positionBeforeChange = brick.Object().Position();
     change(brick);
     CountDrawCalls();
-    EXPECT_NE(ColourAt(LastPicture, position), ToText(RED)) << name;
+    EXPECT_NE(ColourAt(LastPicture, positionBeforeChange), ToText(RED)) << name;
     Rig.Wait(2);
     EXPECT_LE(CountDrawCalls(), 3) << name;
-    EXPECT_NE(ColourAt(LastPicture, position), ToText(RED)) << name;
+    EXPECT_NE(ColourAt(LastPicture, positionBeforeChange), ToText(RED)) << name;
   }
   House->SetActive(false);
   EXPECT_EQ(CountDrawCalls(), 0);
@@ -83,12 +83,12 @@ TEST_F(MeshBatchDrawing, ShowsChangedPartsAtOnce) {
   EXPECT_EQ(CountDrawCalls(), 0);
 }
 
-// Transparent parts must be drawn from far to near.
-TEST_F(MeshBatchDrawing, DrawsPartsSeparatelyWhileTransparent) {
+// Transparent parts cannot be merged, because they must be drawn from far to near.
+TEST_F(MeshBatchDrawing, TransparentPartsAreDrawnSeparately) {
   Rig.Wait(2);
-  SetGlobalFloat("GlobalTransparency", 0.5f);
+  SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   EXPECT_EQ(CountDrawCalls(), 30);
-  SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalTransparency", 1);
   EXPECT_EQ(CountDrawCalls(), 2);
 }
 

@@ -11,11 +11,11 @@ namespace {
 
 TEST(Images, EncodesAndDecodesPngAndJpg) {
   Image image(3, 2, {1, 0, 0, 1});
-  image.Set(0, 0, {0, 1, 0, 0.5f});
+  image.SetPixel(0, 0, {0, 1, 0, 0.5f});
   EXPECT_EQ(DecodeImage(EncodePng(image)).Rgba, image.Rgba);
   const Image photo = DecodeImage(EncodeJpg(Image(16, 8, {1, 0, 0, 1}), 90));
   EXPECT_EQ(photo.Width, 16);
-  EXPECT_NEAR(photo.At(3, 3).R, 1, 0.02);
+  EXPECT_NEAR(photo.PixelAt(3, 3).R, 1, 0.02);
 }
 
 constexpr const char* PROGRESSIVE_JPG =
@@ -50,89 +50,92 @@ TEST(Images, DecodesAllPixelFormats) {
   for (const auto& [kind, file, pixels] : cases) {
     const Image image = DecodeImage(FromBase64(file));
     for (int i = 0; i < static_cast<int>(pixels.size()); ++i)
-      EXPECT_EQ(ToText(image.At(i % image.Width, image.Height - 1 - i / image.Width)), pixels[i]) << kind << ' ' << i;
+      EXPECT_EQ(ToText(image.PixelAt(i % image.Width, image.Height - 1 - i / image.Width)), pixels[i])
+          << kind << ' ' << i;
   }
 }
 
 TEST(Images, DecodingThrowsForDamagedFiles) {
   const std::string png = EncodePng(Image(64, 64, WHITE)), jpg = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
-  const std::string truncated = jpg.substr(0, jpg.size() - 20), end = jpg.substr(jpg.size() - 2);
-  std::string tooManyCodes = jpg;
-  tooManyCodes.replace(tooManyCodes.find("\xFF\xC4") + 5, 16, 16, '\xFF');  // claims 4080 codes, where 256 fit
-  std::string tooManyScans = FromBase64(PROGRESSIVE_JPG);
-  const std::string scan = tooManyScans.substr(tooManyScans.rfind("\xFF\xDA"));
-  for (int i = 0; i < 1000; ++i) tooManyScans.replace(tooManyScans.size() - 2, 2, scan);
-  const std::map<std::string, std::string> faults = {
+  const std::string truncatedJpg = jpg.substr(0, jpg.size() - 20), endMarker = jpg.substr(jpg.size() - 2);
+  std::string jpgWithTooManyCodes = jpg;
+  // The Huffman table claims to have 4080 codes, but has only space for 256.
+  jpgWithTooManyCodes.replace(jpgWithTooManyCodes.find("\xFF\xC4") + 5, 16, 16, '\xFF');
+  std::string jpgWithTooManyScans = FromBase64(PROGRESSIVE_JPG);
+  const std::string lastScan = jpgWithTooManyScans.substr(jpgWithTooManyScans.rfind("\xFF\xDA"));
+  for (int i = 0; i < 1000; ++i) jpgWithTooManyScans.replace(jpgWithTooManyScans.size() - 2, 2, lastScan);
+  const std::map<std::string, std::string> damagedFiles = {
       {"empty", ""},
       {"no image", "nonsense"},
       {"half a PNG", png.substr(0, png.size() / 2)},
       {"PNG without its end", png.substr(0, png.size() - 12)},
-      {"truncated JPG", truncated},
-      {"truncated JPG with an end", truncated + end},
+      {"truncated JPG", truncatedJpg},
+      {"truncated JPG with an end", truncatedJpg + endMarker},
       {"JPG without its end", jpg.substr(0, jpg.size() - 2)},
-      {"too many codes", tooManyCodes},
-      {"too many scans", tooManyScans},
+      {"too many codes", jpgWithTooManyCodes},
+      {"too many scans", jpgWithTooManyScans},
   };
-  for (const auto& [fault, bytes] : faults) EXPECT_THROW(DecodeImage(bytes), std::runtime_error) << fault;
+  for (const auto& [faultName, bytes] : damagedFiles) EXPECT_THROW(DecodeImage(bytes), std::runtime_error) << faultName;
   EXPECT_THROW(ReadImage("no such file.png"), std::runtime_error);
 
-  std::string huge = jpg;
-  huge.replace(huge.find("\xFF\xC0") + 5, 4, "\x3F\xFF\x3F\xFF");  // claims 16383 × 16383 pixels
-  EXPECT_THROW(SizeOfImage(huge), std::runtime_error);
+  std::string hugeJpg = jpg;
+  hugeJpg.replace(hugeJpg.find("\xFF\xC0") + 5, 4, "\x3F\xFF\x3F\xFF");  // claims 16383 × 16383 pixels
+  EXPECT_THROW(SizeOfImage(hugeJpg), std::runtime_error);
 }
 
 // Returns a PNG that claims 64 × 64 pixels, but decompresses to 100 MB.
 std::string MakeDecompressionBomb() {
-  std::string codes = "110";  // header of the last block, with fixed Huffman codes
-  const std::string zero = "00110000", repeat258Times = "11000101", distanceOne = "00000", end = "0000000";
-  codes += zero;
-  for (int bytes = 0; bytes < 100'000'000; bytes += 258) codes += repeat258Times + distanceOne;
-  codes += end;
-  std::string compressed("\x78\x01", 2);
-  compressed.resize(2 + (codes.size() + 7) / 8 + 4);
-  for (std::size_t i = 0; i < codes.size(); ++i) compressed[2 + i / 8] |= static_cast<char>((codes[i] - '0') << i % 8);
+  std::string compressedBits = "110";  // header of the last block, with fixed Huffman codes
+  const std::string zeroByte = "00110000", repeat258Times = "11000101", distanceOne = "00000", endOfBlock = "0000000";
+  compressedBits += zeroByte;
+  for (int bytes = 0; bytes < 100'000'000; bytes += 258) compressedBits += repeat258Times + distanceOne;
+  compressedBits += endOfBlock;
+  std::string compressedData("\x78\x01", 2);
+  compressedData.resize(2 + (compressedBits.size() + 7) / 8 + 4);
+  for (std::size_t i = 0; i < compressedBits.size(); ++i)
+    compressedData[2 + i / 8] |= static_cast<char>((compressedBits[i] - '0') << i % 8);
 
   constexpr std::size_t HEADER_SIZE = 33;
   std::string png = EncodePng(Image(64, 64)).substr(0, HEADER_SIZE);
-  for (int shift = 24; shift >= 0; shift -= 8) png += static_cast<char>(compressed.size() >> shift & 0xff);
-  return png + "IDAT" + compressed;
+  for (int shift = 24; shift >= 0; shift -= 8) png += static_cast<char>(compressedData.size() >> shift & 0xff);
+  return png + "IDAT" + compressedData;
 }
 
 // Damages a JPG: removes all segments of one kind, such as Huffman tables, which other segments need.
-std::string WithoutSegments(std::string jpg, char kind) {
-  for (std::size_t at = 2; at + 4 < jpg.size() && jpg[at + 1] != '\xDA';) {
-    const std::size_t length =
-        2 + static_cast<unsigned char>(jpg[at + 2]) * 256u + static_cast<unsigned char>(jpg[at + 3]);
-    if (jpg[at + 1] == kind)
-      jpg.erase(at, length);
+std::string RemoveSegments(std::string jpg, char kind) {
+  for (std::size_t segmentStart = 2; segmentStart + 4 < jpg.size() && jpg[segmentStart + 1] != '\xDA';) {
+    const std::size_t segmentLength = 2 + static_cast<unsigned char>(jpg[segmentStart + 2]) * 256u +
+                                      static_cast<unsigned char>(jpg[segmentStart + 3]);
+    if (jpg[segmentStart + 1] == kind)
+      jpg.erase(segmentStart, segmentLength);
     else
-      at += length;
+      segmentStart += segmentLength;
   }
   return jpg;
 }
 
 // A damaged file must not take much memory, and uninitialised memory must not become its pixels.
-TEST(Images, DecodesDamagedFilesSafely) {
-  const auto peakKilobytes = [] {
+TEST(Images, DecodingDamagedFilesNeedsLittleMemory) {
+  const auto peakMemoryKilobytes = [] {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_maxrss;
   };
-  const std::string bomb = MakeDecompressionBomb();
-  const auto before = peakKilobytes();
-  EXPECT_THROW(DecodeImage(bomb), std::runtime_error);
-  EXPECT_LT(peakKilobytes() - before, 50'000);
+  const std::string decompressionBomb = MakeDecompressionBomb();
+  const auto peakBeforeDecoding = peakMemoryKilobytes();
+  EXPECT_THROW(DecodeImage(decompressionBomb), std::runtime_error);
+  EXPECT_LT(peakMemoryKilobytes() - peakBeforeDecoding, 50'000);
   const std::string photo = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
   for (const char kind : {'\xC4', '\xDB'}) {  // Huffman tables, quantisation tables
-    const std::string damaged = WithoutSegments(photo, kind);
-    ASSERT_LT(damaged.size(), photo.size());
-    const auto decodeInMemoryFilledWith = [&](int memory) {
-      constexpr std::size_t SIZE = 100'000;
-      auto* block = static_cast<volatile char*>(std::malloc(SIZE));
-      for (std::size_t i = 0; i < SIZE; ++i) block[i] = static_cast<char>(memory);
-      std::free(const_cast<char*>(block));  // uninitialised memory now has this value
+    const std::string damagedPhoto = RemoveSegments(photo, kind);
+    ASSERT_LT(damagedPhoto.size(), photo.size());
+    const auto decodeInMemoryFilledWith = [&](int fillByte) {
+      constexpr std::size_t BLOCK_BYTES = 100'000;
+      auto* block = static_cast<volatile char*>(std::malloc(BLOCK_BYTES));
+      for (std::size_t i = 0; i < BLOCK_BYTES; ++i) block[i] = static_cast<char>(fillByte);
+      std::free(const_cast<char*>(block));  // the decoder's uninitialised memory now has this value
       try {
-        return DecodeImage(damaged).Rgba;
+        return DecodeImage(damagedPhoto).Rgba;
       } catch (const std::runtime_error&) {
         return std::vector<std::uint8_t>();
       }
@@ -141,16 +144,17 @@ TEST(Images, DecodesDamagedFilesSafely) {
   }
 }
 
+// Also tests cropping.
 TEST(Images, ResizingIgnoresColoursOfTransparentPixels) {
   Image image(2, 1, {1, 0, 0, 1});
-  image.Set(1, 0, {0, 0, 1, 0});
-  const Colour averageColour = Resized(image, 1, 1).At(0, 0);
+  image.SetPixel(1, 0, {0, 0, 1, 0});
+  const Colour averageColour = Resized(image, 1, 1).PixelAt(0, 0);
   EXPECT_EQ(averageColour.R, 1);
   EXPECT_EQ(averageColour.B, 0);
   EXPECT_NEAR(averageColour.A, 0.5, 0.01);
-  EXPECT_EQ(Cropped(image, 1, 0, 1, 1).At(0, 0).A, 0);
+  EXPECT_EQ(Cropped(image, 1, 0, 1, 1).PixelAt(0, 0).A, 0);
   EXPECT_THROW(Cropped(image, 1, 0, 2, 1), std::out_of_range);
-  EXPECT_EQ(Resized(Image(), 2, 2).At(1, 1), CLEAR);
+  EXPECT_EQ(Resized(Image(), 2, 2).PixelAt(1, 1), TRANSPARENT);
 }
 
 TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
@@ -158,7 +162,7 @@ TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
     const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
     EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
     EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
-    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // the full picture can be restored for a new device
+    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // the pixels can be restored in a new graphics context
   }
 }
 
@@ -169,7 +173,7 @@ TEST(Colours, ParsesAllNotations) {
   for (const char* text : {"", "#", "#12345", "#GG0000", "red"}) EXPECT_FALSE(ParseColour(text)) << text;
 }
 
-TEST(MeshData, RejectsWrongIndicesAndLengths) {
+TEST(MeshData, RejectsInvalidIndicesAndListLengths) {
   MeshData data;
   data.Positions = {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}};
   data.Indices() = {0, 1, 3};
@@ -178,12 +182,12 @@ TEST(MeshData, RejectsWrongIndicesAndLengths) {
   data.Normals = {UP};
   EXPECT_THROW(Mesh{data}, std::invalid_argument);
   data.RecalculateNormals();
-  EXPECT_EQ(data.Normals[0], UP);  // clockwise from above
+  EXPECT_EQ(data.Normals[0], UP);  // seen from above, the triangle is clockwise
 }
 
 TEST(Fonts, ErrorNamesTheDamagedFile) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs in a new process, which has not loaded fonts yet
-  const auto measure = [] {
+  const auto measureTextWithDamagedFont = [] {
     {
       const TemporaryFolder folder;
       std::filesystem::create_directories(folder / "Fonts");
@@ -197,17 +201,19 @@ TEST(Fonts, ErrorNamesTheDamagedFile) {
     }
     std::exit(0);
   };
-  EXPECT_EXIT(measure(), ::testing::ExitedWithCode(0), "The font .*Roboto-Regular.ttf is missing or damaged.");
+  EXPECT_EXIT(measureTextWithDamagedFont(), ::testing::ExitedWithCode(0),
+              "The font .*Roboto-Regular.ttf is missing or damaged.");
 }
 
 TEST(Fonts, IgnoresDamagedKerningTables) {
-  std::vector<std::uint8_t> bytes(200);
+  std::vector<std::uint8_t> tableBytes(200);
   for (int seed = 1; seed < 200; ++seed) {
-    std::uint32_t state = static_cast<std::uint32_t>(seed);
-    for (auto& byte : bytes) byte = static_cast<std::uint8_t>((state = state * 1664525 + 1013904223) >> 28);
-    Kerning(bytes).Between(3, 4);  // must end, and read only inside the table
+    std::uint32_t randomNumber = static_cast<std::uint32_t>(seed);
+    for (auto& byte : tableBytes)
+      byte = static_cast<std::uint8_t>((randomNumber = randomNumber * 1664525 + 1013904223) >> 28);
+    Kerning(tableBytes).AdjustmentBetween(3, 4);  // must end, and read only inside the table
   }
-  EXPECT_EQ(Kerning().Between(1, 2), 0);
+  EXPECT_EQ(Kerning().AdjustmentBetween(1, 2), 0);
 }
 
 TEST(Graphics, StartFailsWithoutGraphicsContext) {
@@ -219,10 +225,10 @@ TEST(Graphics, StartFailsWithoutGraphicsContext) {
     EXPECT_STREQ(error.what(), "There is no graphics context, so nothing can be drawn.");
   }
   EXPECT_FALSE(HasGraphics());
-  DrawFrame({});  // has no effect, but does not throw
+  DrawFrame({});  // must not throw
   EXPECT_THROW(CaptureScreen(), std::runtime_error);
   const auto texture = std::make_shared<Texture>(Image(2, 2, WHITE));
-  EXPECT_EQ(texture->Pixels().At(1, 1), WHITE);
+  EXPECT_EQ(texture->Pixels().PixelAt(1, 1), WHITE);
 }
 
 }  // namespace

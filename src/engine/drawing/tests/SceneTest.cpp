@@ -11,40 +11,40 @@ constexpr Colour RED{1, 0, 0, 1}, GREEN{0, 1, 0, 1}, BLUE{0, 0, 1, 1};
 
 class SceneDrawing : public DrawingRig {};
 
-TEST_F(SceneDrawing, DrawsObjectsAndHidesTheirBacks) {
+TEST_F(SceneDrawing, HidesBackSidesByDefault) {
   AddShape(CubeMesh(), {-1.5f, 0, 5}, "Highlight", RED);
   AddShape(CubeMesh(), {1.5f, 0, 5}, "Highlight", GREEN).Object().SetLocalScale({-1, 1, 1});  // mirrored
   AddShape(QuadMesh(), {0, 1.5f, 5}, "Highlight", BLUE);
-  auto& shapeBehind = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
-  shapeBehind.Object().SetEuler({0, 180, 0});
+  auto& reversedShape = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
+  reversedShape.Object().SetEuler({0, 180, 0});
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
   EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // not drawn, as only its back is in view
-  EXPECT_TRUE(shapeBehind.IsVisible());
+  EXPECT_TRUE(reversedShape.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
     auto material = std::make_shared<Material>("Highlight");
     material->SetFloat(name, 1);
-    shapeBehind.SetSharedMaterial(material);
+    reversedShape.SetSharedMaterial(material);
     EXPECT_EQ(ColourAt(Draw(), {0, -1.5f, 5}), "#FFFFFFFF") << name;
   }
 }
 
 TEST_F(SceneDrawing, BlendsTransparentObjectsFarToNear) {
-  AddShape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // the nearer one is added first
+  AddShape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // added first, but must be drawn last
   AddShape(QuadMesh(), {0, 0, 4}, "Sprite", GREEN.WithAlpha(0.5f));
   AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
-  const Colour middle = Draw().At(160, 120);
-  EXPECT_NEAR(middle.R, 0.25, 0.01);
-  EXPECT_NEAR(middle.G, 0.25, 0.01);
-  EXPECT_NEAR(middle.B, 0.5, 0.01);
+  const Colour middleColour = Draw().PixelAt(160, 120);
+  EXPECT_NEAR(middleColour.R, 0.25, 0.01);
+  EXPECT_NEAR(middleColour.G, 0.25, 0.01);
+  EXPECT_NEAR(middleColour.B, 0.5, 0.01);
 }
 
 TEST_F(SceneDrawing, MaterialsWithoutDepthWriteHideNothing) {
   auto& pane = AddShape(QuadMesh(), {0, 0, 3}, "Custom/TransparentSetting", BLUE.WithAlpha(0.5f));
-  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn after the pane
+  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // behind the pane, but drawn after it
   EXPECT_NE(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
   pane.SharedMaterial()->SetFloat("_DepthWrite", 0);
   EXPECT_EQ(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
@@ -52,204 +52,209 @@ TEST_F(SceneDrawing, MaterialsWithoutDepthWriteHideNothing) {
 
 TEST_F(SceneDrawing, DrawsEqualObjectsInOneCall) {
   for (int i = 0; i < 50; ++i) AddShape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
-  auto& outOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
+  auto& rendererOutOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 1);
-  EXPECT_EQ(LastDrawStatistics().Objects, 50);
-  EXPECT_FALSE(outOfView.IsVisible());
-  outOfView.Object().SetPosition({0, 0, 20});
-  EXPECT_TRUE(outOfView.IsVisible());  // even before the next frame
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 1);
+  EXPECT_EQ(LastDrawStatistics().ObjectCount, 50);
+  EXPECT_FALSE(rendererOutOfView.IsVisible());
+  rendererOutOfView.Object().SetPosition({0, 0, 20});
+  EXPECT_TRUE(rendererOutOfView.IsVisible());  // even before the next frame
 }
 
-TEST_F(SceneDrawing, UpdatesBoundsAfterChanges) {
-  MeshData small, large;
-  small.Positions = {{0, 0, 0}, {1, 1, 1}};
-  large.Positions = {{0, 0, 0}, {8, 8, 8}};
-  const auto first = std::make_shared<Mesh>(small);
-  first->SetData(small);
-  auto& renderer = AddShape(first, {0, 0, 0}, "Standard", RED);
+TEST_F(SceneDrawing, UpdatesBoundsWhenMeshOrTextChanges) {
+  MeshData smallData, largeData;
+  smallData.Positions = {{0, 0, 0}, {1, 1, 1}};
+  largeData.Positions = {{0, 0, 0}, {8, 8, 8}};
+  const auto smallMesh = std::make_shared<Mesh>(smallData);
+  smallMesh->SetData(smallData);
+  auto& renderer = AddShape(smallMesh, {0, 0, 0}, "Standard", RED);
   EXPECT_EQ(renderer.CachedBounds().Maximum.x, 1);
-  renderer.SetSharedMesh(std::make_shared<Mesh>(large));
+  renderer.SetSharedMesh(std::make_shared<Mesh>(largeData));
   EXPECT_EQ(renderer.CachedBounds().Maximum.x, 8);
-  renderer.OwnMesh().SetData(small);
+  renderer.OwnMesh().SetData(smallData);
   EXPECT_EQ(renderer.CachedBounds().Maximum.x, 1);
 
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.SetText("i");
-  const float width = text.CachedBounds().Size().x;
+  const float shortTextWidth = text.CachedBounds().Size().x;
   text.SetText("a wide one");
-  EXPECT_GT(text.CachedBounds().Size().x, 5 * width);
+  EXPECT_GT(text.CachedBounds().Size().x, 5 * shortTextWidth);
   EXPECT_NEAR(text.CachedBounds().Centre().x, 0, 1e-5);
 }
 
-TEST_F(SceneDrawing, TextIsReadableOnWhite) {
+TEST_F(SceneDrawing, WhiteTextIsReadableOnWhiteBackground) {
   SceneCamera.ClearColour = WHITE;
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.SetText("I");
-  for (const float metres : {1.0f, 2.0f}) {
-    text.Object().SetPosition({0, 0, metres});
+  for (const float distanceMetres : {1.0f, 2.0f}) {
+    text.Object().SetPosition({0, 0, distanceMetres});
     const Image image = Draw();
-    float darkest = 1;
-    for (int x = 0; x < image.Width; ++x) darkest = std::min(darkest, image.At(x, image.Height / 2).G);
-    EXPECT_LT(darkest, 0.5f) << metres;
+    float darkestValue = 1;
+    for (int x = 0; x < image.Width; ++x) darkestValue = std::min(darkestValue, image.PixelAt(x, image.Height / 2).G);
+    EXPECT_LT(darkestValue, 0.5f) << distanceMetres;
   }
 }
 
 TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
-  const Vector3 outOfView{100, 0, 10};
-  MeshData shifted = CubeMesh()->Data();
-  for (Vector3& position : shifted.Positions) position -= Vector3(100, 0, 0);
+  const Vector3 pointOutOfView{100, 0, 10};
+  MeshData shiftedCube = CubeMesh()->Data();
+  for (Vector3& position : shiftedCube.Positions) position -= Vector3(100, 0, 0);
   const auto changedMesh = std::make_shared<Mesh>(CubeMesh()->Data());
   auto& parent = *SceneObject::Create("parent");
-  auto& child = AddShape(CubeMesh(), outOfView, "Standard", RED);
-  child.Object().SetParent(&parent);
-  auto& swappedRenderer = AddShape(CubeMesh(), outOfView, "Standard", RED);
-  AddShape(changedMesh, outOfView, "Standard", RED);
+  auto& childRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  childRenderer.Object().SetParent(&parent);
+  auto& swappedRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  AddShape(changedMesh, pointOutOfView, "Standard", RED);
   auto& hiddenRenderer = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
   hiddenRenderer.SetEnabled(false);
-  auto& text = SceneObject::Create("text")->Add<TextRenderer>();
-  text.Object().SetPosition({-20, 0, 10});
-  text.SetText("i");
-  auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {outOfView, outOfView + UP};
+  auto& textRenderer = SceneObject::Create("text")->Add<TextRenderer>();
+  textRenderer.Object().SetPosition({-20, 0, 10});
+  textRenderer.SetText("i");
+  auto& lineRenderer = SceneObject::Create("line")->Add<LineRenderer>();
+  lineRenderer.Points = {pointOutOfView, pointOutOfView + UP};
   auto& movableRoot = *SceneObject::Create("movable root");
   movableRoot.SetAsMovableRoot();
-  AddShape(CubeMesh(), outOfView, "Standard", RED).Object().SetParent(&movableRoot);
+  AddShape(CubeMesh(), pointOutOfView, "Standard", RED).Object().SetParent(&movableRoot);
   const auto countDrawnObjects = [this] {
     Draw();
-    return LastDrawStatistics().Objects;
+    return LastDrawStatistics().ObjectCount;
   };
   ASSERT_EQ(countDrawnObjects(), 0);
   const std::vector<std::pair<const char*, std::function<void()>>> changes{
       {"its parent moves", [&] { parent.SetPosition(-100.0f * RIGHT); }},
-      {"another mesh", [&] { swappedRenderer.SetSharedMesh(std::make_shared<Mesh>(shifted)); }},
-      {"its mesh changes", [&] { changedMesh->SetData(shifted); }},
+      {"another mesh", [&] { swappedRenderer.SetSharedMesh(std::make_shared<Mesh>(shiftedCube)); }},
+      {"its mesh changes", [&] { changedMesh->SetData(shiftedCube); }},
       {"enabled", [&] { hiddenRenderer.SetEnabled(true); }},
-      {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
-      {"a line's field", [&] { line.Points[0].x = 0; }},
+      {"a longer text", [&] { textRenderer.SetText(std::string(400, 'w')); }},
+      {"a line's field", [&] { lineRenderer.Points[0].x = 0; }},
       {"its movable root turns",
        [&] {
          movableRoot.SetLocalEuler({0, -84, 0});
        }},
   };
-  int drawnObjects = 0;
+  int drawnObjectCount = 0;
   for (const auto& [name, change] : changes) {
     change();
-    EXPECT_EQ(countDrawnObjects(), ++drawnObjects) << name;
+    EXPECT_EQ(countDrawnObjects(), ++drawnObjectCount) << name;
   }
-  // After many renderers were removed, changes of the others must still be noticed.
-  std::vector<Ref<SceneObject>> temporary;
-  for (int i = 0; i < 50; ++i) temporary.push_back(&AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
-  auto& last = AddShape(CubeMesh(), outOfView, "Standard", RED);
-  EXPECT_EQ(countDrawnObjects(), drawnObjects + 50);
-  for (const auto& object : temporary) DestroyNow(object);
-  EXPECT_EQ(countDrawnObjects(), drawnObjects);
-  last.Object().SetPosition({0, 0, 10});
-  EXPECT_EQ(countDrawnObjects(), drawnObjects + 1);
+  // After many renderers were removed, changes of the remaining renderers must still be noticed.
+  std::vector<Ref<SceneObject>> removedObjects;
+  for (int i = 0; i < 50; ++i) removedObjects.push_back(&AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
+  auto& lastRenderer = AddShape(CubeMesh(), pointOutOfView, "Standard", RED);
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount + 50);
+  for (const auto& object : removedObjects) DestroyNow(object);
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount);
+  lastRenderer.Object().SetPosition({0, 0, 10});
+  EXPECT_EQ(countDrawnObjects(), drawnObjectCount + 1);
 }
 
-TEST_F(SceneDrawing, OwnMaterialsDoNotChangeSharedOnes) {
-  auto& one = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
-  auto& other = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
-  other.SetSharedMaterial(one.SharedMaterial());
-  const auto copy = Copy(one.Object());
-  other.OwnMaterial().SetMainColour(GREEN);
-  EXPECT_EQ(one.SharedMaterial()->MainColour(), RED);
-  one.SharedMaterial()->SetMainColour(BLUE);
-  EXPECT_EQ(copy->Get<MeshRenderer>()->SharedMaterial()->MainColour(), BLUE);
-  EXPECT_EQ(other.SharedMaterial()->MainColour(), GREEN);
-  other.OwnMaterial().SetShader("Highlight");
-  EXPECT_EQ(other.SharedMaterial()->MainColour(), GREEN);
+TEST_F(SceneDrawing, ChangingOwnMaterialKeepsSharedMaterial) {
+  auto& originalRenderer = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
+  auto& otherRenderer = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
+  otherRenderer.SetSharedMaterial(originalRenderer.SharedMaterial());
+  const auto copiedObject = Copy(originalRenderer.Object());
+  otherRenderer.OwnMaterial().SetMainColour(GREEN);
+  EXPECT_EQ(originalRenderer.SharedMaterial()->MainColour(), RED);
+  originalRenderer.SharedMaterial()->SetMainColour(BLUE);
+  EXPECT_EQ(copiedObject->Get<MeshRenderer>()->SharedMaterial()->MainColour(), BLUE);
+  EXPECT_EQ(otherRenderer.SharedMaterial()->MainColour(), GREEN);
+  otherRenderer.OwnMaterial().SetShader("Highlight");
+  EXPECT_EQ(otherRenderer.SharedMaterial()->MainColour(), GREEN);
 }
 
 TEST_F(SceneDrawing, ReadsPixelsOfTargetTextures) {
-  SceneCamera.TargetTexture = Texture::Target(64, 32);
-  SceneCamera.ClearColour = CLEAR;
+  SceneCamera.TargetTexture = Texture::CreateTarget(64, 32);
+  SceneCamera.ClearColour = TRANSPARENT;
   AddShape(QuadMesh(), {0, 0.5f, 2}, "Sprite", GREEN.WithAlpha(0.5f));
   SceneCamera.DrawNow();
-  const Colour above = SceneCamera.TargetTexture->Pixels().At(32, 20),
-               below = SceneCamera.TargetTexture->Pixels().At(32, 10);
-  EXPECT_NEAR(above.G, 1, 0.01);  // not darkened by the transparent background
-  EXPECT_NEAR(above.A, 0.5, 0.01);
-  EXPECT_EQ(below, CLEAR);
+  const Colour colourOnShape = SceneCamera.TargetTexture->Pixels().PixelAt(32, 20),
+               colourBesideShape = SceneCamera.TargetTexture->Pixels().PixelAt(32, 10);
+  EXPECT_NEAR(colourOnShape.G, 1, 0.01);  // not darkened by the transparent background
+  EXPECT_NEAR(colourOnShape.A, 0.5, 0.01);
+  EXPECT_EQ(colourBesideShape, TRANSPARENT);
 }
 
 TEST_F(SceneDrawing, DrawsTheCameraImageAsBackground) {
   SceneCamera.ClearMode = Camera::Clear::Background;
-  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(Draw().PixelAt(160, 120)), BACKGROUND_COLOUR);
   SetCameraBackground(std::make_shared<Texture>(Image(2, 2, GREEN)));
-  EXPECT_EQ(Draw().At(160, 120), GREEN);
+  EXPECT_EQ(Draw().PixelAt(160, 120), GREEN);
   SetCameraBackground(nullptr);
-  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(Draw().PixelAt(160, 120)), BACKGROUND_COLOUR);
 }
 
-TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
+TEST_F(SceneDrawing, NewGraphicsContextRestoresDecodedTextures) {
   const TexturePtr picture = Texture::Decode(EncodePng(Image(2, 2, GREEN)));
   SceneCamera.ClearMode = Camera::Clear::Background;
   SetCameraBackground(picture);
   for (int device = 0; device < 2; ++device) {
-    EXPECT_EQ(Draw().At(160, 120), GREEN);
-    EXPECT_EQ(picture->Pixels().At(1, 1), GREEN);
+    EXPECT_EQ(Draw().PixelAt(160, 120), GREEN);
+    EXPECT_EQ(picture->Pixels().PixelAt(1, 1), GREEN);
     RenewContext();
   }
 }
 
-// A video may have another aspect ratio than the screen. It shows the middle of the screen, and the scene must match
-// the camera image there. This must also work if the phone's camera image or projection is wider or higher than the
-// screen.
+// A video may have another aspect ratio than the screen, and then shows only the middle of the screen. The scene must
+// still match the camera image, even if the phone's camera image or projection is wider or higher than the screen.
 TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
-  constexpr int WIDTH = 320, HEIGHT = 240, SQUARE = 40;
+  constexpr int WIDTH = 320, HEIGHT = 240, SQUARE_SIDE = 40;
   using Size = std::pair<int, int>;
-  constexpr Size SCREEN_SIZE(WIDTH, HEIGHT), WIDER(480, HEIGHT), HIGHER(WIDTH, 360);
+  constexpr Size SCREEN_SIZE(WIDTH, HEIGHT), WIDER_SIZE(480, HEIGHT), HIGHER_SIZE(WIDTH, 360);
   SceneCamera.ClearMode = Camera::Clear::Background;
-  const Matrix4 onScreen = SceneCamera.ProjectionMatrix();
-  const Vector3 corner = SceneCamera.ScreenToWorld({WIDTH / 2 + SQUARE / 2, HEIGHT / 2 + SQUARE / 2, 10});
-  for (const auto& [picture, projection] :
-       {std::pair(SCREEN_SIZE, SCREEN_SIZE), std::pair(WIDER, SCREEN_SIZE), std::pair(HIGHER, SCREEN_SIZE),
-        std::pair(SCREEN_SIZE, WIDER), std::pair(HIGHER, HIGHER)}) {
-    Image cameraImage(picture.first, picture.second, GREEN);
-    for (int y = -SQUARE / 2; y < SQUARE / 2; ++y)
-      for (int x = -SQUARE / 2; x < SQUARE / 2; ++x)
-        cameraImage.Set(cameraImage.Width / 2 + x, cameraImage.Height / 2 + y, RED);
+  const Matrix4 screenProjection = SceneCamera.ProjectionMatrix();
+  const Vector3 squareCorner =
+      SceneCamera.ScreenToWorld({WIDTH / 2 + SQUARE_SIDE / 2, HEIGHT / 2 + SQUARE_SIDE / 2, 10});
+  for (const auto& [pictureSize, projectionSize] :
+       {std::pair(SCREEN_SIZE, SCREEN_SIZE), std::pair(WIDER_SIZE, SCREEN_SIZE), std::pair(HIGHER_SIZE, SCREEN_SIZE),
+        std::pair(SCREEN_SIZE, WIDER_SIZE), std::pair(HIGHER_SIZE, HIGHER_SIZE)}) {
+    Image cameraImage(pictureSize.first, pictureSize.second, GREEN);
+    for (int y = -SQUARE_SIDE / 2; y < SQUARE_SIDE / 2; ++y)
+      for (int x = -SQUARE_SIDE / 2; x < SQUARE_SIDE / 2; ++x)
+        cameraImage.SetPixel(cameraImage.Width / 2 + x, cameraImage.Height / 2 + y, RED);
     SetCameraBackground(std::make_shared<Texture>(cameraImage));
     SceneCamera.Projection =
-        glm::scale(Matrix4(1), {float(WIDTH) / projection.first, float(HEIGHT) / projection.second, 1}) * onScreen;
-    for (const auto& [width, height, scale] :
+        glm::scale(Matrix4(1), {float(WIDTH) / projectionSize.first, float(HEIGHT) / projectionSize.second, 1}) *
+        screenProjection;
+    for (const auto& [targetWidth, targetHeight, targetScale] :
          {std::tuple(240, 480, 2.0f), std::tuple(640, 240, 2.0f), std::tuple(160, 120, 0.5f)}) {
-      SCOPED_TRACE(::testing::Message() << "picture " << picture.first << " x " << picture.second << ", projection "
-                                        << projection.first << " x " << projection.second << ", target " << width);
-      SceneCamera.TargetTexture = Texture::Target(width, height);
+      SCOPED_TRACE(::testing::Message() << "picture " << pictureSize.first << " x " << pictureSize.second
+                                        << ", projection " << projectionSize.first << " x " << projectionSize.second
+                                        << ", target " << targetWidth);
+      SceneCamera.TargetTexture = Texture::CreateTarget(targetWidth, targetHeight);
       SceneCamera.DrawNow();
-      const Image target = SceneCamera.TargetTexture->Pixels();
-      const auto at = [&](float x, float y) {  // in pixels of the camera image, from its centre
-        return ToText(target.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
+      const Image targetImage = SceneCamera.TargetTexture->Pixels();
+      const auto colourAt = [&](float x, float y) {  // x and y in pixels of the camera image, from its centre
+        return ToText(targetImage.PixelAt(targetWidth / 2 + static_cast<int>(x * targetScale),
+                                          targetHeight / 2 + static_cast<int>(y * targetScale)));
       };
-      constexpr float IN = SQUARE / 2 - 3, OUT = SQUARE / 2 + 3;
-      EXPECT_EQ(at(IN, IN), ToText(RED));
-      EXPECT_EQ(at(OUT, 0), ToText(GREEN));
-      EXPECT_EQ(at(0, OUT), ToText(GREEN));
-      const Vector2 pixel = Vector2(SceneCamera.WorldToScreen(corner)) - Vector2(width, height) / 2.0f;
-      EXPECT_LT(glm::distance(pixel, Vector2(SQUARE / 2 * scale)), 0.1f);
+      constexpr float OFFSET_INSIDE = SQUARE_SIDE / 2 - 3, OFFSET_OUTSIDE = SQUARE_SIDE / 2 + 3;
+      EXPECT_EQ(colourAt(OFFSET_INSIDE, OFFSET_INSIDE), ToText(RED));
+      EXPECT_EQ(colourAt(OFFSET_OUTSIDE, 0), ToText(GREEN));
+      EXPECT_EQ(colourAt(0, OFFSET_OUTSIDE), ToText(GREEN));
+      const Vector2 cornerFromCentre =
+          Vector2(SceneCamera.WorldToScreen(squareCorner)) - Vector2(targetWidth, targetHeight) / 2.0f;
+      EXPECT_LT(glm::distance(cornerFromCentre, Vector2(SQUARE_SIDE / 2 * targetScale)), 0.1f);
     }
   }
   SetCameraBackground(nullptr);
 }
 
 TEST_F(SceneDrawing, DrawsSpritesUprightWithoutDarkRim) {
-  Image picture(2, 2, CLEAR);
-  picture.Set(0, 1, RED);  // top left
+  Image picture(2, 2, TRANSPARENT);
+  picture.SetPixel(0, 1, RED);  // top left
   auto& sprite = SceneObject::Create("sprite")->Add<SpriteRenderer>();
   sprite.Sprite = std::make_shared<Texture>(picture);
   sprite.PixelsPerMetre = 1;
   sprite.Object().SetPosition({0, 0, 4});
   SceneCamera.ClearColour = RED;
-  const Image onRed = Draw();
-  for (int x = 100; x < 220; ++x) ASSERT_EQ(onRed.At(x, 150), RED) << x;  // red blends into red, without a dark rim
+  const Image imageOnRed = Draw();
+  // The sprite's red pixel fades into the red background, so no pixel may be darker.
+  for (int x = 100; x < 220; ++x) ASSERT_EQ(imageOnRed.PixelAt(x, 150), RED) << x;
   SceneCamera.ClearColour = BLACK;
-  const Image image = Draw();
-  EXPECT_EQ(ColourAt(image, {-0.9f, 0.9f, 4}), ToText(RED));
-  EXPECT_EQ(ColourAt(image, {0.9f, 0.9f, 4}), ToText(BLACK));
-  EXPECT_EQ(ColourAt(image, {-0.9f, -0.9f, 4}), ToText(BLACK));
+  const Image imageOnBlack = Draw();
+  EXPECT_EQ(ColourAt(imageOnBlack, {-0.9f, 0.9f, 4}), ToText(RED));
+  EXPECT_EQ(ColourAt(imageOnBlack, {0.9f, 0.9f, 4}), ToText(BLACK));
+  EXPECT_EQ(ColourAt(imageOnBlack, {-0.9f, -0.9f, 4}), ToText(BLACK));
 }
 
 TEST_F(SceneDrawing, ConvertsScreenPointsToWorldAndBack) {
@@ -270,69 +275,71 @@ TEST_F(SceneDrawing, ConvertsScreenPointsToWorldAndBack) {
 }
 
 TEST_F(SceneDrawing, LinesKeepTheirWidthInBends) {
-  auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {{-2, -1, 5}, {0, -1, 5}, {0, 1, 5}};
-  line.StartWidth = line.EndWidth = 0.5f;
-  line.StartColour = line.EndColour = RED;
+  auto& lineRenderer = SceneObject::Create("line")->Add<LineRenderer>();
+  lineRenderer.Points = {{-2, -1, 5}, {0, -1, 5}, {0, 1, 5}};
+  lineRenderer.StartWidth = lineRenderer.EndWidth = 0.5f;
+  lineRenderer.StartColour = lineRenderer.EndColour = RED;
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -0.8f, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {-1, -0.7f, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {0.2f, -1.2f, 5}), ToText(RED));  // the outer corner of the bend
   EXPECT_EQ(ColourAt(image, {0.2f, 0.9f, 5}), ToText(RED));
-  line.Points = {{-2, 1, 5}, {2, 1, 5}};
+  lineRenderer.Points = {{-2, 1, 5}, {2, 1, 5}};
   image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -1, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {1, 1, 5}), ToText(RED));
 }
 
-TEST_F(SceneDrawing, OutlinesHiddenObjects) {
+TEST_F(SceneDrawing, DrawsOutlinesThroughNearerObjects) {
   AddShape(QuadMesh(), {0, 0, 4}, "Outline", GREEN).SharedMaterial()->SetFloat("_OutlineWidth", 6);
   AddShape(QuadMesh(), {0, 0, 2}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
   const Image image = Draw();
-  const Vector3 corner = SceneCamera.WorldToScreen({0.5f, 0, 4});
-  const int edge = static_cast<int>(corner.x), y = static_cast<int>(corner.y);
-  EXPECT_EQ(image.At(edge + 3, y), GREEN);
-  EXPECT_EQ(image.At(edge - 3, y), RED);
-  EXPECT_EQ(image.At(edge + 9, y), RED);
+  const Vector3 edgePixel = SceneCamera.WorldToScreen({0.5f, 0, 4});
+  const int edgeX = static_cast<int>(edgePixel.x), edgeY = static_cast<int>(edgePixel.y);
+  EXPECT_EQ(image.PixelAt(edgeX + 3, edgeY), GREEN);
+  EXPECT_EQ(image.PixelAt(edgeX - 3, edgeY), RED);
+  EXPECT_EQ(image.PixelAt(edgeX + 9, edgeY), RED);
 }
 
 TEST_F(SceneDrawing, DrawsCubeTextureRoundTheCamera) {
   constexpr Colour YELLOW{1, 1, 0};
-  const auto cube = Texture::Cube(4);
-  Image south(4, 4, RED);
-  for (int x = 0; x < 4; ++x) south.Set(x, 0, GREEN), south.Set(x, 1, GREEN);  // its lower half
-  cube->SetFace(CubeFace::PositiveZ, south);
-  cube->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // west, on the right when looking south
-  cube->SetFace(CubeFace::NegativeY, Image(4, 4, BLUE));    // above
+  const auto cubeTexture = Texture::CreateCube(4);
+  Image southFace(4, 4, RED);
+  for (int x = 0; x < 4; ++x)
+    southFace.SetPixel(x, 0, GREEN), southFace.SetPixel(x, 1, GREEN);  // the lower half of the picture
+  cubeTexture->SetFace(CubeFace::PositiveZ, southFace);
+  cubeTexture->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // shown in the west
+  cubeTexture->SetFace(CubeFace::NegativeY, Image(4, 4, BLUE));    // shown above the camera
   auto& panorama = AddShape(SphereMesh(), {0, 0, 0}, "Panorama", WHITE);
-  panorama.SharedMaterial()->SetTexture("_Cube", cube);
+  panorama.SharedMaterial()->SetTexture("_Cube", cubeTexture);
   CameraObject->SetEuler({0, 180, 0});
-  const Image ahead = Draw();
-  EXPECT_EQ(ahead.At(160, 200), RED);
-  EXPECT_EQ(ahead.At(160, 40), GREEN);
+  const Image southView = Draw();
+  EXPECT_EQ(southView.PixelAt(160, 200), RED);
+  EXPECT_EQ(southView.PixelAt(160, 40), GREEN);
   CameraObject->SetEuler({0, 270, 0});
-  EXPECT_EQ(Draw().At(160, 120), YELLOW);
+  EXPECT_EQ(Draw().PixelAt(160, 120), YELLOW);
   CameraObject->SetEuler({270, 0, 0});
-  EXPECT_EQ(Draw().At(160, 120), BLUE);
+  EXPECT_EQ(Draw().PixelAt(160, 120), BLUE);
 }
 
-TEST_F(SceneDrawing, DrawsTextInAllAlphabets) {
-  const auto brightPixels = [&](const char* text, const Vector3& position, float size) {
+TEST_F(SceneDrawing, DrawsLatinCyrillicAndChineseText) {
+  const auto countBrightPixels = [&](const char* text, const Vector3& position, float size) {
     auto& renderer = SceneObject::Create("text")->Add<TextRenderer>();
     renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Wrap = false});
     renderer.SetText(text);
     renderer.Object().SetPosition(position);
     const Image image = Draw();
     DestroyNow(&renderer.Object());
-    int bright = 0;
+    int brightPixelCount = 0;
     for (int x = 0; x < image.Width; ++x)
-      for (int y = 0; y < image.Height; ++y) bright += image.At(x, y).R > 0.8f;
-    return bright;
+      for (int y = 0; y < image.Height; ++y) brightPixelCount += image.PixelAt(x, y).R > 0.8f;
+    return brightPixelCount;
   };
   for (const char* text : {"Valve", "Вода", "水道"}) {
-    const int near = brightPixels(text, {0, 0, 1}, 0.1f);
-    EXPECT_GT(near, 100) << text;
-    EXPECT_NEAR(brightPixels(text, {0, 0, 50}, 5), near, near * 0.02) << text;  // equally sharp at 50 m
+    const int nearPixelCount = countBrightPixels(text, {0, 0, 1}, 0.1f);
+    EXPECT_GT(nearPixelCount, 100) << text;
+    // The text is as sharp at 50 m as at 1 m.
+    EXPECT_NEAR(countBrightPixels(text, {0, 0, 50}, 5), nearPixelCount, nearPixelCount * 0.02) << text;
   }
 }
 

@@ -21,79 +21,81 @@ class Shaders : public DrawingRig {
 };
 
 TEST_F(Shaders, ShadersCompileWithAllKeywords) {
-  std::vector<std::string> names;
+  std::vector<std::string> shaderNames;
   for (const auto& file : std::filesystem::directory_iterator(ResourceFolder() / "shaders")) {
-    const std::string name = file.path().stem();
-    if (ReadFile(file.path()).find("\n//@ vertex") != std::string::npos) names.push_back(name);
+    const std::string shaderName = file.path().stem();
+    if (ReadFile(file.path()).find("\n//@ vertex") != std::string::npos) shaderNames.push_back(shaderName);
   }
-  EXPECT_GE(names.size(), 18u);
-  for (const std::string& name : names) {
-    const auto& keywords = DescribeShader(name).Keywords;
-    AddShape(CubeMesh(), {0, 0, 5}, name.c_str(), RED);
-    Material& material = *AddShape(CubeMesh(), {0, 0, 5}, name.c_str(), RED).SharedMaterial();
+  EXPECT_GE(shaderNames.size(), 18u);
+  for (const std::string& shaderName : shaderNames) {
+    const auto& keywords = DescribeShader(shaderName).Keywords;
+    AddShape(CubeMesh(), {0, 0, 5}, shaderName.c_str(), RED);
+    Material& material = *AddShape(CubeMesh(), {0, 0, 5}, shaderName.c_str(), RED).SharedMaterial();
     for (const std::string& keyword : keywords) material.EnableKeyword(keyword);
   }
   Draw();  // errors are logged, and the test fails if the log is not empty
 }
 
-TEST_F(Shaders, SceneSlidersHidePartsOfObjects) {
+// The global opacity hides complete objects. The cross section and the occlusion radius hide parts of objects.
+TEST_F(Shaders, GlobalShaderValuesHideObjects) {
   auto& ground = AddGround("Custom/TransparentSetting");
   Material& material = *ground.SharedMaterial();
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
-  SetGlobalFloat("GlobalTransparency", 0);
+  SetGlobalShaderFloat("GlobalTransparency", 0);
   EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
   material.SetFloat("GlobalTransparency", 1);  // the material's own value has priority
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
 
-  SetGlobalVector("CrossSectionPoint", {0, 0, 1, 0});
-  SetGlobalVector("CrossSectionNormal", {0, 0, 1, 0});
+  SetGlobalShaderVector("CrossSectionPoint", {0, 0, 1, 0});
+  SetGlobalShaderVector("CrossSectionNormal", {0, 0, 1, 0});
   EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
   EXPECT_TRUE(IsVisibleAt({2, 0, 2}));
-  SetGlobalVector("CrossSectionNormal", Vector4(0));
+  SetGlobalShaderVector("CrossSectionNormal", Vector4(0));
 
-  SetGlobalFloat("GlobalOcclusionRadius", 3);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", 3);
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
   EXPECT_FALSE(IsVisibleAt({4, 0, 0}));
   material.EnableKeyword("IGNORE_GLOBAL_OCCLUSION");
   EXPECT_TRUE(IsVisibleAt({4, 0, 0}));
-  SetGlobalFloat("GlobalOcclusionRadius", 0);
-  SetGlobalFloat("GlobalTransparency", 1);
+  SetGlobalShaderFloat("GlobalOcclusionRadius", 0);
+  SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
   for (int i = 0; i < 20; ++i)
     AddShape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
-  const float red = Draw().At(160, 120).R;
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 2);
+  const float redBefore = Draw().PixelAt(160, 120).R;
   AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // a dark pane in front, drawn last
   AddShape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
-  EXPECT_NEAR(Draw().At(160, 120).R, red / 2, 0.02);
-  SetGlobalFloat("GlobalTransparency", 0.5f);
+  EXPECT_NEAR(Draw().PixelAt(160, 120).R, redBefore / 2, 0.02);
+  SetGlobalShaderFloat("GlobalTransparency", 0.5f);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // one by one, from far to near
-  SetGlobalFloat("GlobalTransparency", 1);
+  EXPECT_EQ(LastDrawStatistics().DrawCallCount, 22);  // each object separately, from far to near
+  SetGlobalShaderFloat("GlobalTransparency", 1);
 }
 
 TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
-  auto& ground = AddGround("PitClipping");  // a surface 2 m below the ground, in a pit of 3 m
+  // The surface lies 2 m below the ground, in a pit that is 3 m deep.
+  auto& ground = AddGround("PitClipping");
   ground.Object().SetPosition({0, -2, 0});
-  SetGlobalVector("PitViewPosition", Vector4(0));
-  SetGlobalFloat("PitViewRadius", 1);
-  SetGlobalFloat("PitViewHeight", 3);
+  SetGlobalShaderVector("PitViewPosition", Vector4(0));
+  SetGlobalShaderFloat("PitViewRadius", 1);
+  SetGlobalShaderFloat("PitViewHeight", 3);
   for (const char* shader : {"PitClipping", "Selection", "Highlight"}) {
     ground.SharedMaterial()->SetShader(shader);
     EXPECT_TRUE(IsVisibleAt({0.9f, -2, 0}));
     EXPECT_FALSE(IsVisibleAt({1.1f, -2, 0}));
   }
   ground.SharedMaterial()->SetShader("PitPortal");
-  EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // visible through the opening, although it is outside the radius
+  EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // outside the pit's radius, but visible through its opening
   EXPECT_FALSE(IsVisibleAt({1.3f, -2, 0}));
-  SetGlobalFloat("PitViewHeight", 1);
+  SetGlobalShaderFloat("PitViewHeight", 1);
   EXPECT_FALSE(IsVisibleAt({0, -2, 0}));
 }
 
-TEST_F(Shaders, ClipAtPlanesAndRepeatTextures) {
+TEST_F(Shaders, ClipsAtPlanesAndRepeatsTextures) {
   auto& ground = AddGround("MapClipping");
   Material& material = *ground.SharedMaterial();
   material.SetVector("_ClipPlaneOne", {1, 0, 0, 0});
@@ -102,10 +104,11 @@ TEST_F(Shaders, ClipAtPlanesAndRepeatTextures) {
   EXPECT_FALSE(IsVisibleAt({-1, 0, 0}));
   EXPECT_TRUE(IsVisibleAt({1, 0, 0}));
 
-  Image halves(2, 1, WHITE);
-  halves.Set(0, 0, BLACK);
+  Image blackAndWhiteImage(2, 1, WHITE);
+  blackAndWhiteImage.SetPixel(0, 0, BLACK);
   material.SetMainColour(WHITE);
-  material.SetMainTexture(std::make_shared<Texture>(halves, Texture::Filter::Nearest, Texture::Wrap::Repeat));
+  material.SetMainTexture(
+      std::make_shared<Texture>(blackAndWhiteImage, Texture::Filter::Nearest, Texture::Wrap::Repeat));
   material.SetTextureScale("_MainTex", {10, 1});  // 10 repeats in 40 m: 2 m black, 2 m white
   EXPECT_EQ(ColourAt(Draw(), {1, 0, 0}), "#000000FF");
   EXPECT_EQ(ColourAt(Draw(), {3, 0, 0}), "#FFFFFFFF");
@@ -121,19 +124,19 @@ TEST_F(Shaders, WireframeDrawsAllTriangleEdges) {
   triangle.Uv0 = {{0, 0, 1, 0}, {0, 0, 0.1f, 0}, {0, 0, 0, 1}};
   triangle.Indices() = {0, 1, 2};
   triangle.RecalculateNormals();
-  auto& drawn = AddGround("Wireframe");
-  drawn.Object().SetLocalScale(Vector3(1));
-  drawn.SetSharedMesh(std::make_shared<Mesh>(std::move(triangle)));
+  auto& triangleRenderer = AddGround("Wireframe");
+  triangleRenderer.Object().SetLocalScale(Vector3(1));
+  triangleRenderer.SetSharedMesh(std::make_shared<Mesh>(std::move(triangle)));
   for (const char* shader : {"Wireframe", "EdgeOutlines"}) {
-    drawn.SharedMaterial()->SetShader(shader);
+    triangleRenderer.SharedMaterial()->SetShader(shader);
     const Image picture = Draw();
     const Vector3 centre = (corners[0] + corners[1] + corners[2]) / 3.0f;
     const std::string colourInside = ColourAt(picture, centre);
     for (std::size_t i = 0; i < corners.size(); ++i)
-      for (const float ratio : {0.15f, 0.5f, 0.85f}) {
-        const Vector3 onEdge = glm::mix(corners[i], corners[(i + 1) % corners.size()], ratio);
-        const Vector3 justInside = onEdge + glm::normalize(centre - onEdge) * 0.05f;
-        EXPECT_NE(ColourAt(picture, justInside), colourInside) << shader << " edge " << i << " at " << ratio;
+      for (const float ratioAlongEdge : {0.15f, 0.5f, 0.85f}) {
+        const Vector3 edgePoint = glm::mix(corners[i], corners[(i + 1) % corners.size()], ratioAlongEdge);
+        const Vector3 pointInside = edgePoint + glm::normalize(centre - edgePoint) * 0.05f;
+        EXPECT_NE(ColourAt(picture, pointInside), colourInside) << shader << " edge " << i << " at " << ratioAlongEdge;
       }
   }
 }

@@ -19,7 +19,7 @@ TEST(TextLayout, WrapsLinesAtAllowedPositions) {
   const struct {
     const char* Text;
     const char* FirstLine;
-    int Lines;
+    int LineCount;
   } cases[] = {
       {"one two three", "one two", 2},
       {"unbreakable", "unbreak", 2},  // not even one word fits
@@ -27,9 +27,9 @@ TEST(TextLayout, WrapsLinesAtAllowedPositions) {
       {"a\n\nb", "a", 3},
       {"depth -5 m", "depth ", 2},
   };
-  for (const auto& [text, firstLine, lines] : cases) {
+  for (const auto& [text, firstLine, lineCount] : cases) {
     const float width = MeasureText(firstLine, {.Size = 10}).x;
-    EXPECT_EQ(LayOutText(text, {.Size = 10}, {width + 1, 0}).LineCount, lines) << text;
+    EXPECT_EQ(LayOutText(text, {.Size = 10}, {width + 1, 0}).LineCount, lineCount) << text;
   }
   EXPECT_EQ(LayOutText("one two three", {.Size = 10, .Wrap = false}, {20, 0}).LineCount, 1);
   // A text must fit into a box of its measured width, even after rounding errors.
@@ -41,52 +41,54 @@ TEST(TextLayout, AlignsTextInTheBox) {
   for (int i = 0; i < 9; ++i) {
     const Vector2 box(100, 60);
     const TextLayout layout = LayOutText("x", {.Size = 10, .Alignment = static_cast<TextAlignment>(i)}, box);
-    const Vector2 middle = (layout.Glyphs[0].Minimum + layout.Glyphs[0].Maximum) / 2.0f;
-    EXPECT_EQ(static_cast<int>(middle.x / box.x * 3), i % 3);
-    EXPECT_EQ(2 - static_cast<int>(middle.y / box.y * 3), i / 3);
+    const Vector2 glyphCentre = (layout.Glyphs[0].Minimum + layout.Glyphs[0].Maximum) / 2.0f;
+    EXPECT_EQ(static_cast<int>(glyphCentre.x / box.x * 3), i % 3);
+    EXPECT_EQ(2 - static_cast<int>(glyphCentre.y / box.y * 3), i / 3);
   }
 }
 
 TEST(TextLayout, ShortensTextThatDoesNotFit) {
   const char* text = "a long text that ends early";
-  const TextLayout shortened = LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
-  EXPECT_LE(shortened.Size.x, 50);
-  EXPECT_GT(shortened.Size.x, 35);
-  const std::clock_t start = std::clock();
+  const TextLayout shortenedLayout =
+      LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
+  EXPECT_LE(shortenedLayout.Size.x, 50);
+  EXPECT_GT(shortenedLayout.Size.x, 35);
+  const std::clock_t startTime = std::clock();
   const std::string longText(100'000, 'x');
   const TextLayout shortenedLongText = LayOutText(longText, {.Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
   EXPECT_LE(shortenedLongText.Size.x, 50);
-  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // processor time, as the machine may be busy
-  const TextLayout lines = LayOutText(text, {.Size = 10, .Overflow = Overflow::Ellipsis}, {50, 25});
-  EXPECT_EQ(lines.LineCount, 2);
-  EXPECT_LE(lines.Size.x, 50);
+  EXPECT_LT(std::clock() - startTime, 2 * CLOCKS_PER_SEC);  // processor time, as the machine may be busy
+  const TextLayout twoLineLayout = LayOutText(text, {.Size = 10, .Overflow = Overflow::Ellipsis}, {50, 25});
+  EXPECT_EQ(twoLineLayout.LineCount, 2);
+  EXPECT_LE(twoLineLayout.Size.x, 50);
   EXPECT_EQ(LayOutText(text, {.Size = 10, .Overflow = Overflow::Truncate}, {50, 25}).LineCount, 2);
-  const TextFormat narrow{.Size = 10, .Overflow = Overflow::Ellipsis};
-  EXPECT_EQ(LayOutText("wide", narrow, {1, 1}).LineCount, 1);
-  EXPECT_EQ(LayOutText("", narrow, {1, 1}).Glyphs.size(), 0u);
+  const TextFormat ellipsisFormat{.Size = 10, .Overflow = Overflow::Ellipsis};
+  EXPECT_EQ(LayOutText("wide", ellipsisFormat, {1, 1}).LineCount, 1);
+  EXPECT_EQ(LayOutText("", ellipsisFormat, {1, 1}).Glyphs.size(), 0u);
 }
 
 TEST(TextLayout, ShortensLongNamesInTheMiddle) {
-  std::string accents = "Absperrschieber ";  // each accent is a code point of its own
-  for (int i = 0; i < 20; ++i) accents += "e\xCC\x81";
-  for (const std::string& name : {std::string("Absperrschieber mit Einbauform 081"), accents})
+  std::string accentedName = "Absperrschieber ";  // each accent is a code point of its own
+  for (int i = 0; i < 20; ++i) accentedName += "e\xCC\x81";
+  for (const std::string& name : {std::string("Absperrschieber mit Einbauform 081"), accentedName})
     for (const bool wraps : {false, true})
       for (float width = 30; width < 150; width += 0.7f) {
-        const TextLayout shortened =
+        const TextLayout shortenedLayout =
             LayOutText(name, {.Size = 10, .Wrap = wraps, .Overflow = Overflow::Ellipsis}, {width, 12});
-        ASSERT_LE(shortened.Size.x, width * 1.001f);
-        ASSERT_GT(shortened.Size.x, width - 16);
-        std::set<int> visibleLetters;
-        for (const Glyph& glyph : shortened.Glyphs) visibleLetters.insert(glyph.Character);
-        const int last = static_cast<int>(ToCodePoints(name).size()) - 1;
-        ASSERT_TRUE(visibleLetters.contains(0) && visibleLetters.contains(last)) << width;
-        for (const int letter : visibleLetters)
-          ASSERT_TRUE(ToCodePoints(name)[letter] != U'\u0301' || visibleLetters.contains(letter - 1)) << width;
+        ASSERT_LE(shortenedLayout.Size.x, width * 1.001f);
+        ASSERT_GT(shortenedLayout.Size.x, width - 16);
+        std::set<int> visibleIndices;
+        for (const Glyph& glyph : shortenedLayout.Glyphs) visibleIndices.insert(glyph.CharacterIndex);
+        const int lastIndex = static_cast<int>(ToCodePoints(name).size()) - 1;
+        ASSERT_TRUE(visibleIndices.contains(0) && visibleIndices.contains(lastIndex)) << width;
+        for (const int letterIndex : visibleIndices)
+          ASSERT_TRUE(ToCodePoints(name)[letterIndex] != U'\u0301' || visibleIndices.contains(letterIndex - 1))
+              << width;
       }
-  const TextFormat line{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
-  const TextLayout number = LayOutText("-122.4194000°", line, {50, 12});
-  // Only the last digits are removed.
-  EXPECT_EQ(number.Glyphs.back().Character, static_cast<int>(number.Glyphs.size()) - 1);
+  const TextFormat singleLineFormat{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
+  const TextLayout numberLayout = LayOutText("-122.4194000°", singleLineFormat, {50, 12});
+  // If a number is too long, only its last digits are left out.
+  EXPECT_EQ(numberLayout.Glyphs.back().CharacterIndex, static_cast<int>(numberLayout.Glyphs.size()) - 1);
 }
 
 TEST(TextLayout, ParsesTagsAndKeepsOtherBrackets) {
@@ -95,18 +97,18 @@ TEST(TextLayout, ParsesTagsAndKeepsOtherBrackets) {
   ASSERT_EQ(layout.Glyphs.size(), 7u);
   EXPECT_EQ(layout.Glyphs[1].Tint, (Colour{1, 0, 0, 1}));
   EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);
-  const auto heightOf = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
-  EXPECT_NEAR(heightOf(2), heightOf(0) * 4, heightOf(0));
+  const auto glyphHeight = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
+  EXPECT_NEAR(glyphHeight(2), glyphHeight(0) * 4, glyphHeight(0));
   EXPECT_EQ(LayOutText("<b>x", {}, {}).Glyphs.size(), 4u);  // without RichText, tags are shown as text
 }
 
-TEST(TextLayout, DrawsEmojis) {
-  constexpr char32_t UNKNOWN = 0xF8000;
-  const auto letter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
-  EXPECT_TRUE(letter(UNKNOWN).HasImage());
-  for (const char32_t symbol : {U'👍', U'🚧', U'⚠', U'❤'}) {
-    EXPECT_TRUE(letter(symbol).HasImage());
-    EXPECT_NE(letter(symbol).Glyph, letter(UNKNOWN).Glyph);
+TEST(TextLayout, FindsGlyphsForEmojis) {
+  constexpr char32_t UNKNOWN_CODE_POINT = 0xF8000;
+  const auto findLetter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
+  EXPECT_TRUE(findLetter(UNKNOWN_CODE_POINT).HasImage());
+  for (const char32_t emoji : {U'👍', U'🚧', U'⚠', U'❤'}) {
+    EXPECT_TRUE(findLetter(emoji).HasImage());
+    EXPECT_NE(findLetter(emoji).GlyphIndex, findLetter(UNKNOWN_CODE_POINT).GlyphIndex);
   }
   EXPECT_EQ(LayOutText("👍🏽 ❤\xEF\xB8\x8F", {}, {}).Glyphs.size(), 2u);  // two emojis with modifiers
 }
@@ -114,18 +116,20 @@ TEST(TextLayout, DrawsEmojis) {
 TEST(TextLayout, ComputesCaretPositions) {
   const TextLayout layout = LayOutText("ab\ncd", {.Size = 10}, {});
   ASSERT_EQ(layout.Carets.size(), 6u);
-  EXPECT_GT(layout.Carets[2].x, layout.Carets[1].x);  // at the end of the first line
-  EXPECT_EQ(layout.Carets[3].x, layout.Carets[0].x);  // before "c"
+  EXPECT_GT(layout.Carets[2].x, layout.Carets[1].x);  // after "b", at the end of the first line
+  EXPECT_EQ(layout.Carets[3].x, layout.Carets[0].x);  // before "c", at the start of the second line
   EXPECT_LT(layout.Carets[3].y, layout.Carets[0].y);
   EXPECT_GT(layout.Carets[5].x, layout.Carets[4].x);
 }
 
 TEST(TextLayout, AppliesKerning) {
   const auto widthOf = [](const char* text) { return MeasureText(text, {.Size = 100}).x; };
-  for (const char* pair : {"AV", "To", "ГА"}) {
-    const std::string text(pair);
-    const std::size_t half = text.size() / 2;
-    EXPECT_LT(widthOf(pair), widthOf(text.substr(0, half).c_str()) + widthOf(text.substr(half).c_str()) - 1) << pair;
+  for (const char* letterPair : {"AV", "To", "ГА"}) {
+    const std::string text(letterPair);
+    const std::size_t firstLetterBytes = text.size() / 2;
+    EXPECT_LT(widthOf(letterPair),
+              widthOf(text.substr(0, firstLetterBytes).c_str()) + widthOf(text.substr(firstLetterBytes).c_str()) - 1)
+        << letterPair;
   }
   EXPECT_NEAR(widthOf("HH"), 2 * widthOf("H"), 0.01);
 }
@@ -148,22 +152,22 @@ TEST(FontAtlas, AtlasLettersDoNotOverlap) {
 }
 
 // Records may contain thousands of different letters. The application's own texts must stay readable.
-TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
+TEST(FontAtlas, FullAtlasStillAcceptsInterfaceLetters) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   FontAtlas atlas;
   const auto isDrawn = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasImage(); };
   const Letter firstLetter = atlas.Get(U'一', FontStyle::Regular);
-  char32_t otherLetter = U'一';
-  SetConsoleLog(false);
-  while (isDrawn(otherLetter)) ++otherLetter;
-  SetConsoleLog(true);
-  EXPECT_GT(otherLetter - U'一', 2500u);
+  char32_t firstBlankLetter = U'一';
+  SetConsoleLogEnabled(false);
+  while (isDrawn(firstBlankLetter)) ++firstBlankLetter;
+  SetConsoleLogEnabled(true);
+  EXPECT_GT(firstBlankLetter - U'一', 2500u);
   for (const char32_t letter : U"-2.6m") EXPECT_TRUE(letter == 0 || isDrawn(letter));
 
   EXPECT_FALSE(isDrawn(U'開'));
   SetLanguage("ja");
   EXPECT_TRUE(isDrawn(U'開'));
-  EXPECT_FALSE(isDrawn(otherLetter));
+  EXPECT_FALSE(isDrawn(firstBlankLetter));
   EXPECT_EQ(atlas.Get(U'一', FontStyle::Regular).AtlasMinimum, firstLetter.AtlasMinimum);
   SetLanguage("en");
 }

@@ -28,19 +28,19 @@ struct HookRecorder : Component {
   void OnDestroyed() override { Record("destroyed"); }
 };
 
-struct Links : Component {
-  Ref<SceneObject> Inside, Outside;
+struct CopyableComponent : Component {
+  Ref<SceneObject> InnerObject, OuterObject;
   Event<> Clicked;
   void CopyTo(Component& copy, const CopyMap& map) const override {
     Component::CopyTo(copy, map);
-    static_cast<Links&>(copy).Inside = map.Find(Inside);
-    static_cast<Links&>(copy).Outside = map.Find(Outside);
+    static_cast<CopyableComponent&>(copy).InnerObject = map.Find(InnerObject);
+    static_cast<CopyableComponent&>(copy).OuterObject = map.Find(OuterObject);
   }
 };
 
 struct Listener : Component {
-  int Calls = 0;
-  void OnEvent() { ++Calls; }
+  int CallCount = 0;
+  void OnEvent() { ++CallCount; }
 };
 
 void BuildFamily(SceneObject& root) {
@@ -79,42 +79,43 @@ TEST(Objects, ComponentHooksRunInOrder) {
       TakeHookCalls(),
       "parent.frame child.frame sister.destroyed child.disabled child.destroyed parent.disabled parent.destroyed");
   EXPECT_TRUE(RootObjects().empty());
-  Destroy(family);  // has no effect
-  const auto next = SceneObject::Create("next");
-  EXPECT_TRUE(next && !family);  // although the new object may have the same address
+  Destroy(family);  // has no effect on a destroyed object
+  const auto nextObject = SceneObject::Create("next");
+  EXPECT_TRUE(nextObject && !family);  // the old handle stays empty, even if both objects have the same address
 }
 
 TEST(Objects, FirstFrameHooksRunInCreationOrder) {
   HookRig rig;
-  const auto first = SceneObject::Create("a"), second = SceneObject::Create("b"), third = SceneObject::Create("c");
-  for (const auto& object : {first, second, third}) object->Add<HookRecorder>();
-  first->SetActive(false);
-  first->SetActive(true);
-  second->Get<HookRecorder>()->SetEnabled(false);
+  const auto firstObject = SceneObject::Create("a"), secondObject = SceneObject::Create("b"),
+             thirdObject = SceneObject::Create("c");
+  for (const auto& object : {firstObject, secondObject, thirdObject}) object->Add<HookRecorder>();
+  firstObject->SetActive(false);
+  firstObject->SetActive(true);
+  secondObject->Get<HookRecorder>()->SetEnabled(false);
   TakeHookCalls();
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "a.first c.first a.frame c.frame");
-  second->Get<HookRecorder>()->SetEnabled(true);
+  secondObject->Get<HookRecorder>()->SetEnabled(true);
   EXPECT_EQ(TakeHookCalls(), "b.enabled");
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "b.first a.frame c.frame b.frame");
 }
 
 // Disables and enables a component in each frame.
-struct Refresher : Component {
-  Ref<Component> Target;
+struct Reenabler : Component {
+  Ref<Component> ReenabledComponent;
   void OnEveryFrame() override {
-    Target->SetEnabled(false);
-    Target->SetEnabled(true);
+    ReenabledComponent->SetEnabled(false);
+    ReenabledComponent->SetEnabled(true);
   }
 };
 
-TEST(Objects, ReenabledComponentMissesNoFrame) {
+TEST(Objects, ReenabledComponentRunsOncePerFrame) {
   HookRig rig;
   const auto object = SceneObject::Create("a");
-  auto& early = object->Add<Refresher>();
-  early.Target = &object->Add<HookRecorder>();
-  object->Add<Refresher>().Target = early.Target;
+  auto& firstReenabler = object->Add<Reenabler>();
+  firstReenabler.ReenabledComponent = &object->Add<HookRecorder>();
+  object->Add<Reenabler>().ReenabledComponent = firstReenabler.ReenabledComponent;
   rig.RunFrames();
   TakeHookCalls();
   rig.RunFrames();
@@ -123,13 +124,13 @@ TEST(Objects, ReenabledComponentMissesNoFrame) {
 
 TEST(Objects, SearchesSkipDestroyedObjects) {
   HookRig rig;
-  const auto before = SceneObject::Create("service");
-  before->Add<Listener>();
-  EXPECT_EQ(&SingletonOf<Listener>(), before->Get<Listener>());
-  Destroy(before);
-  const auto next = SceneObject::Create("service");
-  next->Add<Listener>();
-  EXPECT_EQ(&SingletonOf<Listener>(), next->Get<Listener>());
+  const auto oldObject = SceneObject::Create("service");
+  oldObject->Add<Listener>();
+  EXPECT_EQ(&SingletonOf<Listener>(), oldObject->Get<Listener>());
+  Destroy(oldObject);
+  const auto newObject = SceneObject::Create("service");
+  newObject->Add<Listener>();
+  EXPECT_EQ(&SingletonOf<Listener>(), newObject->Get<Listener>());
   EXPECT_EQ(FindComponents<Listener>().size(), 1u);
 }
 
@@ -141,8 +142,8 @@ struct DestroysItself : Component {
 };
 
 struct Mover : Component {
-  Ref<SceneObject> Target;
-  void OnEveryFrame() override { Target->SetPosition(UP); }
+  Ref<SceneObject> MovedObject;
+  void OnEveryFrame() override { MovedObject->SetPosition(UP); }
 };
 
 Routine MoveEachFrame(Ref<SceneObject> target) {
@@ -160,18 +161,18 @@ Routine DestroyNextFrame(Ref<SceneObject> target, Event<>* event) {
 
 TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   HookRig rig;
-  const auto screen = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screen);
-  auto& mover = screen->Add<Mover>();
-  mover.Target = panel;
+  const auto screenObject = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screenObject);
+  auto& mover = screenObject->Add<Mover>();
+  mover.MovedObject = panel;
   rig.RunFrames();
 
-  // Routines and listeners of an object that was destroyed earlier in the frame log nothing, either.
+  // If an object is destroyed, its routines and listeners do not run in the rest of the frame, so they log nothing.
   const auto page = SceneObject::Create("page");
-  auto& reader = page->Add<Listener>();
-  Event<> news;
-  news.AddListener(&reader, [page] { page->SetPosition(UP); });
-  mover.StartRoutine(DestroyNextFrame(page, &news));
-  reader.StartRoutine(MoveEachFrame(page));
+  auto& pageListener = page->Add<Listener>();
+  Event<> pageEvent;
+  pageEvent.AddListener(&pageListener, [page] { page->SetPosition(UP); });
+  mover.StartRoutine(DestroyNextFrame(page, &pageEvent));
+  pageListener.StartRoutine(MoveEachFrame(page));
   rig.RunFrames();
   EXPECT_EQ(rig.LogCount("destroyed or was never set"), 0);
 
@@ -179,7 +180,7 @@ TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   rig.RunFrames(2);
   EXPECT_EQ(rig.LogCount("destroyed or was never set"), 2);
   rig.ClearLog();
-  Destroy(screen);
+  Destroy(screenObject);
   rig.RunFrames(2);
   EXPECT_EQ(rig.LogCount("destroyed or was never set"), 0);
 }
@@ -204,9 +205,10 @@ Routine RecordTwiceAFrame() {
 
 TEST(Engine, RunsFramePhasesInOrder) {
   HookRig rig;
-  const auto record = [](const char* phase) { return [phase] { HookCalls().push_back(phase); }; };
-  rig.TheEngine().SetFrameHandlers(
-      {.ReadPhone = record("phone"), .HandleInput = record("input"), .LayOutAndDraw = record("draw")});
+  const auto createPhaseRecorder = [](const char* phase) { return [phase] { HookCalls().push_back(phase); }; };
+  rig.TheEngine().SetFrameHandlers({.ReadPhone = createPhaseRecorder("phone"),
+                                    .HandleInput = createPhaseRecorder("input"),
+                                    .LayOutAndDraw = createPhaseRecorder("draw")});
   auto& recorder = SceneObject::Create("clockwork")->Add<FrameRecorder>();
   recorder.StartRoutine(RecordTwiceAFrame());
   recorder.StartTimer("bring", 0, [] {
@@ -215,7 +217,7 @@ TEST(Engine, RunsFramePhasesInOrder) {
   });
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "phone routine input first every timer newcomer late gone draw end");
-  recorder.SetEnabled(false);  // stops only its frame hooks
+  recorder.SetEnabled(false);  // routines and frame handlers continue
   rig.RunFrames();
   rig.TheEngine().NotifyPause(true);
   rig.TheEngine().NotifyFocus(false);
@@ -227,12 +229,12 @@ TEST(Objects, HooksWaitForFirstActivation) {
   HookRig rig;
   const auto object = SceneObject::Create("late");
   object->SetActive(false);
-  auto& links = object->Add<Links>();
+  auto& component = object->Add<CopyableComponent>();
   object->Add<HookRecorder>();
-  int clicks = 0;
-  const auto token = links.Clicked.Subscribe([&] { ++clicks; });
-  links.Clicked.Invoke();
-  EXPECT_EQ(clicks, 1);
+  int clickCount = 0;
+  const auto subscription = component.Clicked.Subscribe([&] { ++clickCount; });
+  component.Clicked.Invoke();
+  EXPECT_EQ(clickCount, 1);
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "");
   object->SetActive(true);
@@ -240,19 +242,19 @@ TEST(Objects, HooksWaitForFirstActivation) {
 }
 
 struct CountsChildren : Component {
-  std::size_t Children = 0;
-  void OnCreated() override { Children = Object().ChildCount(); }
+  std::size_t ChildCountWhenCreated = 0;
+  void OnCreated() override { ChildCountWhenCreated = Object().ChildCount(); }
 };
 
-TEST(Objects, TemplateIsCompleteBeforeHooks) {
+TEST(Objects, TemplateIsBuiltBeforeHooksRun) {
   HookRig rig;
-  const auto build = [](SceneObject& root) {
+  const auto buildTree = [](SceneObject& root) {
     root.Add<CountsChildren>();
     root.SetActive(false);
     root.SetActive(true);
     SceneObject::Create("child", &root);
   };
-  EXPECT_EQ(Instantiate(build, "tree")->Get<CountsChildren>()->Children, 1u);
+  EXPECT_EQ(Instantiate(buildTree, "tree")->Get<CountsChildren>()->ChildCountWhenCreated, 1u);
 }
 
 struct DestroysTarget : Component {
@@ -279,7 +281,7 @@ struct DestroysObjectWhenEnabled : Component {
   void OnEnabled() override { DestroyNow(Ref<SceneObject>(&Object())); }
 };
 
-TEST(Objects, DestructionDuringActivationSkipsNoOthers) {
+TEST(Objects, ActivationContinuesAfterDestructionInHook) {
   HookRig rig;
   const auto object = SceneObject::Create("object");
   object->SetActive(false);
@@ -292,40 +294,40 @@ TEST(Objects, DestructionDuringActivationSkipsNoOthers) {
   EXPECT_EQ(object->ChildCount(), 1u);
 }
 
-Routine CountForever(int* steps) {
+Routine CountForever(int* stepCount) {
   while (true) {
-    ++*steps;
+    ++*stepCount;
     co_yield NextFrame{};
   }
 }
 
-// Adds a component while the object is being destroyed. That component starts a routine in its own OnDestroyed.
-struct LateStarter : Component {
-  int* Steps;
-  explicit LateStarter(int* steps) : Steps(steps) {}
-  void OnDestroyed() override { StartRoutine(CountForever(Steps)); }
+// Is added while its object is being destroyed, and starts a routine in its own OnDestroyed().
+struct StartsRoutineWhenDestroyed : Component {
+  int* StepCount;
+  explicit StartsRoutineWhenDestroyed(int* stepCount) : StepCount(stepCount) {}
+  void OnDestroyed() override { StartRoutine(CountForever(StepCount)); }
 };
-struct LateAdder : Component {
-  int* Steps = nullptr;
-  void OnDisabled() override { Object().Add<LateStarter>(Steps); }
+struct AddsComponentWhenDisabled : Component {
+  int* StepCount = nullptr;
+  void OnDisabled() override { Object().Add<StartsRoutineWhenDestroyed>(StepCount); }
 };
 
 // When its object is destroyed, destroys another component and adds a child.
-struct DestroysAndAddsAtEnd : Component {
-  Ref<Component> Neighbour;
+struct ChangesSceneWhenDestroyed : Component {
+  Ref<Component> ComponentToDestroy;
   void OnDestroyed() override {
-    Destroy(Neighbour);
+    Destroy(ComponentToDestroy);
     SceneObject::Create("late child", &Object())->Add<HookRecorder>();
   }
 };
 
-TEST(Objects, HooksCannotPreventDestruction) {
+TEST(Objects, DestroysObjectsAddedDuringDestruction) {
   HookRig rig;
   const auto keptObject = SceneObject::Create("stays"), destroyedObject = SceneObject::Create("goes");
-  destroyedObject->Add<DestroysAndAddsAtEnd>().Neighbour = &keptObject->Add<HookRecorder>();
+  destroyedObject->Add<ChangesSceneWhenDestroyed>().ComponentToDestroy = &keptObject->Add<HookRecorder>();
   SceneObject* child = SceneObject::Create("child", destroyedObject.Get()).Get();
   Destroy(destroyedObject);
-  child->SetParent(nullptr);  // the child must be destroyed all the same
+  child->SetParent(nullptr);  // the child has left its destroyed parent, but must still be destroyed
   rig.RunFrames();
   TakeHookCalls();
   rig.RunFrames();
@@ -333,34 +335,34 @@ TEST(Objects, HooksCannotPreventDestruction) {
   EXPECT_EQ(RootObjects(), std::vector{keptObject.Get()});
 }
 
-TEST(Objects, DestructionStopsPostsListenersAndRoutines) {
+TEST(Objects, DestructionStopsActionsListenersAndRoutines) {
   HookRig rig;
   const auto object = SceneObject::Create("object");
   auto& listener = object->Add<Listener>();
   Event<> event;
   event.AddListener(&listener, &Listener::OnEvent);
-  int posts = 0, steps = 0;
-  listener.Post([&] { ++posts; });
+  int postedActionCount = 0, stepCount = 0;
+  listener.Post([&] { ++postedActionCount; });
   rig.RunFrames();
-  listener.Post([&] { ++posts; });
-  object->Add<LateAdder>().Steps = &steps;
-  const auto version = object->SubtreeVersion();
+  listener.Post([&] { ++postedActionCount; });
+  object->Add<AddsComponentWhenDisabled>().StepCount = &stepCount;
+  const auto versionBeforeDestruction = object->SubtreeVersion();
   DestroyNow(Ref<Component>(&listener));
-  EXPECT_NE(object->SubtreeVersion(), version);
+  EXPECT_NE(object->SubtreeVersion(), versionBeforeDestruction);
   event.AddListener(&listener, &Listener::OnEvent);  // has no effect: the listener has been destroyed
   event.Invoke();
-  EXPECT_EQ(listener.Calls, 0);  // its memory is valid until the frame ends
+  EXPECT_EQ(listener.CallCount, 0);  // the memory of a destroyed component is valid until the frame ends
   Destroy(object);
   rig.RunFrames(3);
-  EXPECT_EQ(posts, 1);
-  EXPECT_EQ(steps, 1);
+  EXPECT_EQ(postedActionCount, 1);
+  EXPECT_EQ(stepCount, 1);
 }
 
 struct Uncopyable : Component {
   explicit Uncopyable(int) {}
 };
 
-TEST(Objects, IncompleteTreeIsDestroyedAfterException) {
+TEST(Objects, FailedCreationLeavesNoObjects) {
   HookRig rig;
   EXPECT_THROW(InstantiateWith([](SceneObject&) { throw std::runtime_error("no size"); }, "half"), std::runtime_error);
   EXPECT_TRUE(RootObjects().empty());
@@ -370,7 +372,7 @@ TEST(Objects, IncompleteTreeIsDestroyedAfterException) {
   EXPECT_EQ(RootObjects().size(), 1u);
 }
 
-TEST(Objects, FindByPathSkipsInactiveNamesakes) {
+TEST(Objects, FindObjectSkipsInactiveObjects) {
   HookRig rig;
   const auto root = SceneObject::Create("root");
   for (const bool isActive : {false, true, true}) SceneObject::Create("item", root.Get())->SetActive(isActive);
@@ -382,35 +384,35 @@ TEST(Objects, FindByPathSkipsInactiveNamesakes) {
   EXPECT_EQ(FindObject("/root/none"), nullptr);
 }
 
-TEST(Objects, CopyRefersToItsOwnParts) {
+TEST(Objects, CopyReferencesItsOwnChildren) {
   HookRig rig;
   const auto otherObject = SceneObject::Create("other");
   const auto original = SceneObject::Create("original");
-  auto& links = original->Add<Links>();
-  links.Inside = SceneObject::Create("part", original.Get());
-  links.Outside = otherObject;
+  auto& component = original->Add<CopyableComponent>();
+  component.InnerObject = SceneObject::Create("part", original.Get());
+  component.OuterObject = otherObject;
   original->SetLocalPosition({1, 2, 3});
-  int calls = 0;
-  const auto token = links.Clicked.Subscribe([&] { ++calls; });
-  links.StartTimer("timer", 0, 0.01, [&] { ++calls; });
-  links.StartRoutine(CountForever(&calls));
+  int callCount = 0;
+  const auto subscription = component.Clicked.Subscribe([&] { ++callCount; });
+  component.StartTimer("timer", 0, 0.01, [&] { ++callCount; });
+  component.StartRoutine(CountForever(&callCount));
   original->Add<HookRecorder>();
   rig.RunFrames();
-  EXPECT_EQ(std::exchange(calls, 0), 3);
+  EXPECT_EQ(std::exchange(callCount, 0), 3);
   TakeHookCalls();
   const auto copy = Copy(*original, otherObject.Get());
   EXPECT_EQ(TakeHookCalls(), "original.created original.enabled");
   original->SetActive(false);
-  links.CancelAllTimers();
+  component.CancelAllTimers();
   rig.RunFrames();
-  copy->Get<Links>()->Clicked.Invoke();
-  EXPECT_EQ(calls, 0);  // listeners, timers and routines are not copied
-  EXPECT_EQ(copy->Get<Links>()->Inside, copy->FindChild("part"));
-  EXPECT_EQ(copy->Get<Links>()->Outside, otherObject);
+  copy->Get<CopyableComponent>()->Clicked.Invoke();
+  EXPECT_EQ(callCount, 0);  // listeners, timers and routines are not copied
+  EXPECT_EQ(copy->Get<CopyableComponent>()->InnerObject, copy->FindChild("part"));
+  EXPECT_EQ(copy->Get<CopyableComponent>()->OuterObject, otherObject);
   EXPECT_EQ(copy->LocalPosition(), Vector3(1, 2, 3));
 }
 
-TEST(Objects, ThrowingHookDoesNotStopOthers) {
+TEST(Objects, OtherHooksRunAfterException) {
   struct Thrower : Component {
     void OnEveryFrame() override { throw std::runtime_error("broken hook"); }
   };
@@ -423,18 +425,23 @@ TEST(Objects, ThrowingHookDoesNotStopOthers) {
   EXPECT_EQ(TakeHookCalls(), "a.created a.enabled a.first a.frame");
 }
 
+// Also checks ToEuler(), NearlyEqual(), LookRotation() and SignedAngle().
 TEST(Placement, EulerAnglesRotateClockwise) {
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
-  for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
-    EXPECT_LT(glm::distance(ToEuler(FromEuler(angles)), angles), 0.01f) << angles.y;
-  for (const float nearlyZero : {-1e-3f, -1e-5f, -1e-6f}) EXPECT_LT(ToEuler(FromEuler({0, nearlyZero, 0})).y, 360);
+  for (const Vector3 eulerAngles :
+       {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
+    EXPECT_LT(glm::distance(ToEuler(FromEuler(eulerAngles)), eulerAngles), 0.01f) << eulerAngles.y;
+  for (const float nearlyZeroYaw : {-1e-3f, -1e-5f, -1e-6f})
+    EXPECT_LT(ToEuler(FromEuler({0, nearlyZeroYaw, 0})).y, 360);
   EXPECT_TRUE(NearlyEqual({1, 2, 3}, {1, 2, 3.000009f}));
   EXPECT_FALSE(NearlyEqual({1, 2, 3}, {1, 2, 3.000012f}));
-  for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone whose camera points at the ground
+  for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone whose camera points nearly straight down or up
     const Quaternion rotation = FromEuler({pitch, 30, 40});
-    const Quaternion back = FromEuler(ToEuler(rotation));
-    EXPECT_TRUE(NearlyEqual(back * FORWARD, rotation * FORWARD) && NearlyEqual(back * UP, rotation * UP)) << pitch;
+    const Quaternion convertedRotation = FromEuler(ToEuler(rotation));
+    EXPECT_TRUE(NearlyEqual(convertedRotation * FORWARD, rotation * FORWARD) &&
+                NearlyEqual(convertedRotation * UP, rotation * UP))
+        << pitch;
   }
   EXPECT_TRUE(NearlyEqual(LookRotation({1, 0, 1}) * FORWARD, glm::normalize(Vector3(1, 0, 1))));
   EXPECT_TRUE(NearlyEqual(LookRotation(UP) * FORWARD, UP));
@@ -461,104 +468,104 @@ TEST(Placement, ParentChangeKeepsWorldPlacement) {
 }
 
 TEST(Placement, HeadingIgnoresPhoneTilt) {
-  const auto rotationOf = [](float heading, float lean, float tilt) {
-    return FromEuler({0, heading, 0}) * AngleAxis(lean, FORWARD) * AngleAxis(tilt, RIGHT);
+  const auto phoneRotation = [](float heading, float roll, float tilt) {
+    return FromEuler({0, heading, 0}) * AngleAxis(roll, FORWARD) * AngleAxis(tilt, RIGHT);
   };
-  const auto errorOf = [&](float heading, float lean, float tilt) {
-    return std::abs(std::remainder(HeadingOf(rotationOf(heading, lean, tilt)) - heading, 360.0f));
+  const auto headingError = [&](float heading, float roll, float tilt) {
+    return std::abs(std::remainder(HeadingOf(phoneRotation(heading, roll, tilt)) - heading, 360.0f));
   };
   for (const float heading : {0.0f, 100.0f, 359.0f})
     for (float tilt = -80; tilt <= 130; tilt += 0.5f) {
-      EXPECT_LT(errorOf(heading, 0, tilt), 0.01f) << tilt;
-      for (const float lean : {-3.0f, 3.0f}) {
-        EXPECT_LT(errorOf(heading, lean, tilt), 4) << tilt;
-        EXPECT_LT(std::abs(errorOf(heading, lean, tilt) - errorOf(heading, lean, tilt + 0.5f)), 0.2f) << tilt;
+      EXPECT_LT(headingError(heading, 0, tilt), 0.01f) << tilt;
+      for (const float roll : {-3.0f, 3.0f}) {
+        EXPECT_LT(headingError(heading, roll, tilt), 4) << tilt;
+        EXPECT_LT(std::abs(headingError(heading, roll, tilt) - headingError(heading, roll, tilt + 0.5f)), 0.2f) << tilt;
       }
     }
-  // In landscape or upside down, only the camera counts, also when it points down a little.
+  // In landscape or upside down, the heading is the camera's direction, even if it points 40 degrees up or down.
   for (const float roll : {-90.0f, -60.0f, 60.0f, 90.0f, 180.0f})
     for (const float pitch : {-40.0f, 0.0f, 40.0f}) EXPECT_NEAR(HeadingOf(FromEuler({pitch, 30, roll})), 30, 0.01f);
 }
 
-TEST(Placement, ParentChangesReachChildren) {
+TEST(Placement, MovingParentChangesChildPlacementVersion) {
   HookRig rig;
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
-  for (int i = 1; i < 4; ++i) {  // without reading the position, which would update the matrix
-    const auto version = child->PlacementVersion();
+  for (int i = 1; i < 4; ++i) {  // never reads the position, because that would update the matrix
+    const auto versionBeforeMove = child->PlacementVersion();
     parent->SetPosition(Vector3(i, 0, 0));
-    EXPECT_NE(child->PlacementVersion(), version) << i;
+    EXPECT_NE(child->PlacementVersion(), versionBeforeMove) << i;
   }
   parent->SetLocalScale({1, 1, 0});
   child->SetPosition({1, 2, 3});
-  EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // as close as possible below a flat parent
+  EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // the flat parent allows only z = 0
 }
 
-// Forward(), Up() and Right() match the matrix that is drawn, and a new parent does not change what is drawn.
+// Forward(), Up() and Right() must match the axes of the matrix, and a new parent must not change the matrix.
 TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
   HookRig rig;
   struct Case {
-    Vector3 Outer, Inner;
+    Vector3 OuterScale, InnerScale;
   };
-  const Vector3 angles(20, 70, 10);
-  for (const auto& [outer, inner] : {Case{{-1, 1, 1}, {1, 1, 1}}, Case{{1, 1, -2}, {1, 1, 1}},
-                                     Case{{-1, 1, -1}, {1, 1, 1}}, Case{{-1, 1, 1}, {3, -3, 3}}}) {
+  const Vector3 eulerAngles(20, 70, 10);
+  for (const auto& [outerScale, innerScale] : {Case{{-1, 1, 1}, {1, 1, 1}}, Case{{1, 1, -2}, {1, 1, 1}},
+                                               Case{{-1, 1, -1}, {1, 1, 1}}, Case{{-1, 1, 1}, {3, -3, 3}}}) {
     const auto parent = SceneObject::Create("mirror");
-    parent->SetLocalScale(outer);
+    parent->SetLocalScale(outerScale);
     parent->SetEuler({0, 30, 0});
-    const auto middle = SceneObject::Create("middle", parent.Get());
-    middle->SetLocalScale(inner / glm::abs(outer));
-    const auto child = SceneObject::Create("child", middle.Get());
-    child->SetLocalEuler(angles);
-    const auto drawn = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
-    EXPECT_TRUE(NearlyEqual(child->Forward(), drawn(2)));
-    EXPECT_TRUE(NearlyEqual(child->Up(), drawn(1)));
-    EXPECT_TRUE(NearlyEqual(child->Right(), drawn(0)));
+    const auto middleObject = SceneObject::Create("middle", parent.Get());
+    middleObject->SetLocalScale(innerScale / glm::abs(outerScale));
+    const auto child = SceneObject::Create("child", middleObject.Get());
+    child->SetLocalEuler(eulerAngles);
+    const auto matrixAxis = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
+    EXPECT_TRUE(NearlyEqual(child->Forward(), matrixAxis(2)));
+    EXPECT_TRUE(NearlyEqual(child->Up(), matrixAxis(1)));
+    EXPECT_TRUE(NearlyEqual(child->Right(), matrixAxis(0)));
     EXPECT_TRUE(NearlyEqual(child->DirectionToLocal(child->Forward()), FORWARD));
 
     const Matrix4 worldMatrix = child->LocalToWorld();
-    const auto looksTheSame = [&] {
+    const auto isMatrixUnchanged = [&] {
       bool isSame = true;
       for (int axis = 0; axis < 4; ++axis)
         isSame = isSame && glm::distance(child->LocalToWorld()[axis], worldMatrix[axis]) < 1e-5f;
       return isSame;
     };
     child->SetParent(nullptr);
-    EXPECT_TRUE(looksTheSame());
-    child->SetParent(middle.Get());
-    EXPECT_TRUE(looksTheSame());
-    child->SetRotation(FromEuler(angles));
-    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(angles) * FORWARD));
-    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(angles) * UP));
+    EXPECT_TRUE(isMatrixUnchanged());
+    child->SetParent(middleObject.Get());
+    EXPECT_TRUE(isMatrixUnchanged());
+    child->SetRotation(FromEuler(eulerAngles));
+    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(eulerAngles) * FORWARD));
+    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(eulerAngles) * UP));
   }
 }
 
 TEST(Timers, TimersRepeatUntilCancelledOrDestroyed) {
   HookRig rig;
   const auto object = SceneObject::Create("clock");
-  auto& owner = object->Add<HookRecorder>();
-  int repeatedCalls = 0, singleCalls = 0;
-  owner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeatedCalls; });
-  owner.StartTimer("once", 0.5, [&] { ++singleCalls; });
-  owner.StartTimer("once", 0.7, [&] { ++singleCalls; });
-  object->SetActive(false);  // timers continue
+  auto& timerOwner = object->Add<HookRecorder>();
+  int repeatedCallCount = 0, singleCallCount = 0;
+  timerOwner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeatedCallCount; });
+  timerOwner.StartTimer("once", 0.5, [&] { ++singleCallCount; });
+  timerOwner.StartTimer("once", 0.7, [&] { ++singleCallCount; });
+  object->SetActive(false);  // timers continue on inactive objects
   rig.Wait(2);
-  EXPECT_NEAR(repeatedCalls, 19, 1);
-  EXPECT_EQ(singleCalls, 1);
-  repeatedCalls = 0;
+  EXPECT_NEAR(repeatedCallCount, 19, 1);
+  EXPECT_EQ(singleCallCount, 1);
+  repeatedCallCount = 0;
   rig.RunFrames(1, 60);  // one frame of a minute: the missed calls are skipped
-  EXPECT_EQ(repeatedCalls, 1);
+  EXPECT_EQ(repeatedCallCount, 1);
   rig.Wait(1);
-  EXPECT_NEAR(repeatedCalls, 11, 1);
-  owner.CancelTimer("repeated");
-  const int before = repeatedCalls;
+  EXPECT_NEAR(repeatedCallCount, 11, 1);
+  timerOwner.CancelTimer("repeated");
+  const int callCountAtCancel = repeatedCallCount;
   rig.Wait(0.4);
-  EXPECT_EQ(repeatedCalls, before);
+  EXPECT_EQ(repeatedCallCount, callCountAtCancel);
 
-  owner.StartTimer("of the destroyed", 0, [&] { ++singleCalls; });
+  timerOwner.StartTimer("of the destroyed", 0, [&] { ++singleCallCount; });
   Destroy(object);
   rig.RunFrames();
-  EXPECT_EQ(singleCalls, 1);
+  EXPECT_EQ(singleCallCount, 1);
 }
 
 TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
@@ -566,34 +573,34 @@ TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
   const auto object = SceneObject::Create("panel");
   auto& animator = object->Add<Animator>();
   float alpha = 0;
-  int events = 0;
+  int eventCount = 0;
   animator.AddClip({.Name = "show",
                     .Tracks = {{[&](float value) { alpha = value; }, {{0, 0}, {1, 1}}}},
-                    .Events = {{0.9, [&] { ++events; }}}});
+                    .Events = {{0.9, [&] { ++eventCount; }}}});
   animator.AddClip({.Name = "hide", .Tracks = {{[&](float value) { alpha = value; }, {{0, 1}, {0.5, 0}}}}});
   animator.Play("show");
   rig.Wait(0.5);
   EXPECT_NEAR(alpha, 0.5, 0.05);
-  animator.Play("hide");  // the event of the replaced clip is not raised
+  animator.Play("hide");  // stops the clip "show" before its event
   rig.Wait(2);
   EXPECT_EQ(alpha, 0);
-  EXPECT_EQ(events, 0);
+  EXPECT_EQ(eventCount, 0);
   EXPECT_FALSE(animator.IsPlaying());
   animator.Play("show");
   rig.Wait(2);
-  EXPECT_EQ(events, 1);
+  EXPECT_EQ(eventCount, 1);
   EXPECT_EQ(alpha, 1);
 
   animator.AddClip({.Name = "slide",
                     .Events = {{0,
                                 [&] {
-                                  if (++events < 4) animator.Play("slide");
+                                  if (++eventCount < 4) animator.Play("slide");
                                 }}},
-                    .Placements = {{PlacementPart::Position, {{0, {0, 0, 0}}, {1, {2, 0, 0}}}},
-                                   {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
+                    .PlacementTracks = {{PlacementPart::Position, {{0, {0, 0, 0}}, {1, {2, 0, 0}}}},
+                                        {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
   animator.Play("slide");
   rig.RunFrames(3);
-  EXPECT_EQ(events, 4);  // the clip that an event restarts continues in the next frame
+  EXPECT_EQ(eventCount, 4);  // the event restarts the clip in each frame, until eventCount is 4
   rig.Wait(2);
   EXPECT_TRUE(NearlyEqual(object->LocalPosition(), {2, 0, 0}));
   EXPECT_NEAR(object->LocalEuler().y, 90, 1e-3);

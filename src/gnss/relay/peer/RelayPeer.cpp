@@ -14,59 +14,59 @@ namespace plom {
 struct RelayPeer::State {
   struct Client {
     int Socket;
-    FrameReader Frames;
+    FrameReader ReceivedFrames;
     bool IsConsumer = false;
   };
 
-  explicit State(std::uint16_t port) : Listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const int yes = 1;
-    setsockopt(Listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  explicit State(std::uint16_t port) : ListeningSocket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    const int isEnabled = 1;
+    setsockopt(ListeningSocket, SOL_SOCKET, SO_REUSEADDR, &isEnabled, sizeof isEnabled);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(port);
-    socklen_t size = sizeof address;
-    auto* const any = reinterpret_cast<sockaddr*>(&address);
-    if (Listener < 0 || bind(Listener, any, size) != 0 || listen(Listener, 8) != 0 ||
-        getsockname(Listener, any, &size) != 0) {
-      if (Listener >= 0) close(Listener);
+    socklen_t addressSize = sizeof address;
+    auto* const genericAddress = reinterpret_cast<sockaddr*>(&address);
+    if (ListeningSocket < 0 || bind(ListeningSocket, genericAddress, addressSize) != 0 ||
+        listen(ListeningSocket, 8) != 0 || getsockname(ListeningSocket, genericAddress, &addressSize) != 0) {
+      if (ListeningSocket >= 0) close(ListeningSocket);
       throw std::runtime_error("The relay's port is taken.");
     }
     Port = ntohs(address.sin_port);
     Thread = std::jthread([this](std::stop_token stop) {
-      while (!stop.stop_requested()) Serve();
+      while (!stop.stop_requested()) AcceptAndReceive();
     });
   }
   ~State() {
     Thread.request_stop();
     Thread.join();
     CloseConnections();
-    close(Listener);
+    close(ListeningSocket);
   }
 
-  void Serve() {
+  void AcceptAndReceive() {
     constexpr int POLL_TIMEOUT_MS = 5;
-    std::vector<pollfd> polled{{Listener, POLLIN, 0}};
+    std::vector<pollfd> polledSockets{{ListeningSocket, POLLIN, 0}};
     {
       const std::lock_guard lock(Mutex);
-      for (const Client& client : Clients) polled.push_back({client.Socket, POLLIN, 0});
+      for (const Client& client : Clients) polledSockets.push_back({client.Socket, POLLIN, 0});
     }
-    if (poll(polled.data(), polled.size(), POLL_TIMEOUT_MS) <= 0) return;
+    if (poll(polledSockets.data(), polledSockets.size(), POLL_TIMEOUT_MS) <= 0) return;
     const std::lock_guard lock(Mutex);
-    if (polled.front().revents) Clients.push_back({accept(Listener, nullptr, nullptr), {}});
-    for (std::size_t i = 1; i < polled.size(); ++i)
-      if (polled[i].revents) Read(polled[i].fd);
+    if (polledSockets.front().revents) Clients.push_back({accept(ListeningSocket, nullptr, nullptr), {}});
+    for (std::size_t i = 1; i < polledSockets.size(); ++i)
+      if (polledSockets[i].revents) ReceiveFrom(polledSockets[i].fd);
   }
 
-  void Read(int socket) {
+  void ReceiveFrom(int socket) {
     const auto client = std::ranges::find(Clients, socket, &Client::Socket);
     if (client == Clients.end()) return;  // the connection is already closed
     std::array<char, 4096> bytes{};
-    const ssize_t count = recv(socket, bytes.data(), bytes.size(), 0);
+    const ssize_t byteCount = recv(socket, bytes.data(), bytes.size(), 0);
     try {
-      if (count <= 0) throw std::runtime_error("It has gone.");
-      client->Frames.Add({bytes.data(), static_cast<std::size_t>(count)});
-      while (const auto message = client->Frames.Next())
+      if (byteCount <= 0) throw std::runtime_error("It has gone.");
+      client->ReceivedFrames.Add({bytes.data(), static_cast<std::size_t>(byteCount)});
+      while (const auto message = client->ReceivedFrames.ReadNextMessage())
         if (const auto* consumer = std::get_if<ConnectConsumer>(&*message)) {
           client->IsConsumer = true;
           Consumers.push_back(*consumer);
@@ -88,7 +88,7 @@ struct RelayPeer::State {
     Clients.clear();
   }
 
-  const int Listener;
+  const int ListeningSocket;
   std::uint16_t Port = 0;
   mutable std::mutex Mutex;
   std::vector<Client> Clients;

@@ -11,7 +11,7 @@ namespace plom {
 
 class RelayPeer {
  public:
-  explicit RelayPeer(std::uint16_t port = 0);  // 0: any free port. std::runtime_error if it is in use
+  explicit RelayPeer(std::uint16_t port = 0);  // 0: any free port. std::runtime_error if the port is in use
   ~RelayPeer();                                // closes all connections
 
   std::uint16_t Port() const;

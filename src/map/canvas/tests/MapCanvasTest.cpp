@@ -19,82 +19,87 @@ class MapCanvasTest : public OrganisationTest {
   MapCanvasTest() {
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();
-    SceneObject& mask = AddRectangle(*canvas, "Map");
-    mask.Add<ImageGraphic>();
-    RectOf(mask).Stretch();
-    mask.Add<TransformGesture>();
-    Transformer = &mask.Add<RectTransformer>();
-    Transformer->ScalingTransform = SceneObject::Create("Scaling", &mask);
+    SceneObject& mapObject = AddRectangle(*canvas, "Map");
+    mapObject.Add<ImageGraphic>();
+    RectOf(mapObject).FillParent();
+    mapObject.Add<TransformGesture>();
+    Transformer = &mapObject.Add<RectTransformer>();
+    Transformer->ScalingTransform = SceneObject::Create("Scaling", &mapObject);
     Transformer->RotationTransform = SceneObject::Create("Rotation", &*Transformer->ScalingTransform);
     Transformer->TranslationTransform = SceneObject::Create("Pan", &*Transformer->RotationTransform);
-    Tiles = &mask.Add<TileProvider>();
-    Tiles->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
-    Tiles->RectTransformer = Transformer;
-    Loader = &mask.Add<LoaderController>();
-    Tiles->Loader = Loader.Get();
+    MapTileProvider = &mapObject.Add<TileProvider>();
+    MapTileProvider->TileContainer = SceneObject::Create("Tiles", &*Transformer->TranslationTransform);
+    MapTileProvider->RectTransformer = Transformer;
+    Loader = &mapObject.Add<LoaderController>();
+    MapTileProvider->Loader = Loader.Get();
   }
 
-  void Begin(float scale = 6) {
-    const TileId middle = TileId::CoordinateToTileId(Site, 18);
-    Position = std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(middle).Center, 18, *Transformer);
+  void OpenMap(float scale = 6) {
+    const TileId centreTile = TileId::CoordinateToTileId(Site, 18);
+    PositionController =
+        std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(centreTile).Center, 18, *Transformer);
     Transformer->ScalingTransform->SetLocalScale(Vector3(scale));
-    CentreMap(*Position, *Transformer, Site);
-    Tiles->Initialize(Position, {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
-                      MapProvider::ArcGis, {}, nullptr);
-    Tiles->StartProcess();
+    CentreMap(*PositionController, *Transformer, Site);
+    MapTileProvider->Initialize(PositionController,
+                                {{19, 7, 2, true}, {18, 5, 2, true}, {17, 3, 2, true}, {16, 1, 2, true}},
+                                MapProvider::ArcGis, {}, nullptr);
+    MapTileProvider->StartProcess();
   }
   // Makes the downloads of pictures fail, for tests that need only the tiles' positions. Drawing pictures takes most of
   // a test's time.
-  void DisablePictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
+  void DisablePictures() { Server.AddFault({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
-  std::string Pose() const {
-    const Vector3 place = Transformer->TranslationTransform->LocalPosition();
-    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", place.x, place.y, Transformer->RotationTransform->LocalEuler().z,
-                  Transformer->ScalingTransform->LocalScale().x);
+  std::string DescribePose() const {
+    const Vector3 mapTranslation = Transformer->TranslationTransform->LocalPosition();
+    return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", mapTranslation.x, mapTranslation.y,
+                  Transformer->RotationTransform->LocalEuler().z, Transformer->ScalingTransform->LocalScale().x);
   }
   // Count of the tiles in this container that have a picture.
-  std::size_t Pictures(std::string_view level) const {
-    const SceneObject* container = Tiles->TileContainer->FindChild(level);
-    return container ? static_cast<std::size_t>(std::ranges::count_if(
-                           container->Children(),
-                           [](SceneObject* tile) { return tile->Get<ImageGraphic>()->Picture().Image != nullptr; }))
-                     : 0;
+  std::size_t CountPictures(std::string_view containerName) const {
+    const SceneObject* container = MapTileProvider->TileContainer->FindChild(containerName);
+    return container
+               ? static_cast<std::size_t>(std::ranges::count_if(
+                     container->Children(),
+                     [](SceneObject* tile) { return tile->Get<ImageGraphic>()->CurrentSprite().Image != nullptr; }))
+               : 0;
   }
   // True if a sharp tile covers this pixel.
-  bool IsCovered(const Vector2& pixel) const {
+  bool IsPixelCovered(const Vector2& pixel) const {
     RectOf(Transformer->Object()).PlaceWithParents();
-    for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) {
-      const Vector3 local = tile->Object().ToLocal({pixel, 0});
-      if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(local))) return true;
+    for (const Ref<MapTile>& tile : MapTileProvider->GetLoadedTiles()) {
+      const Vector3 localPoint = tile->Object().ToLocal({pixel, 0});
+      if (RectOf(tile->Object()).LocalRectangle().Contains(Vector2(localPoint))) return true;
     }
     return false;
   }
 
   Ref<RectTransformer> Transformer;
-  Ref<TileProvider> Tiles;
+  Ref<TileProvider> MapTileProvider;
   Ref<LoaderController> Loader;
-  MapPositionPtr Position;
+  MapPositionPtr PositionController;
 };
 
-TEST_F(MapCanvasTest, LocalCoordinatesAreMetresFromOrigin) {
-  Begin();
-  const TileId start = TileId::CoordinateToTileId(Site, 18);
-  EXPECT_NEAR(MapTile::GetMercatorBounds(start).Size.x, 152.874, 0.001);
+TEST_F(MapCanvasTest, ConvertsBetweenLocalAndGeoCoordinates) {
+  OpenMap();
+  const TileId originTile = TileId::CoordinateToTileId(Site, 18);
+  EXPECT_NEAR(MapTile::GetMercatorBounds(originTile).Size.x, 152.874, 0.001);
   EXPECT_EQ(ToText(TileId::CoordinateToTileId({0, 0}, 1)), "1-1-1");
   EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.x, 0, 1e-6);
   EXPECT_NEAR(MapTile::GetMercatorBounds(TileId(1, 1, 1)).Min.y, 0, 1e-6);
-  EXPECT_LT(GeoCoordinate::Distance(Position->GetCurrentGeoCoordinates(), Site), 0.01);
+  EXPECT_LT(GeoCoordinate::Distance(PositionController->GetCurrentGeoCoordinates(), Site), 0.01);
 
-  const Vector2 place(40, -25);
-  EXPECT_LT(glm::distance(Position->GeoToLocalCoordinates(Position->LocalToGeoCoordinate(place)), place), 0.001f);
+  const Vector2 mapPoint(40, -25);
+  EXPECT_LT(glm::distance(PositionController->GeoToLocalCoordinates(PositionController->LocalToGeoCoordinate(mapPoint)),
+                          mapPoint),
+            0.001f);
 }
 
 TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
   struct Case {
     const char* Name;
     float Scale, Degrees;
-    std::vector<Vector2> First, Second;  // path of each finger; Second may be empty
-    const char* Pose;
+    std::vector<Vector2> FirstFinger, SecondFinger;  // path of each finger; SecondFinger may be empty
+    const char* ExpectedPose;
   };
   const std::vector<Case> cases{
       {"a drag follows the finger", 1, 0, {{100, 100}, {160, 130}}, {}, "60.0 30.0 | 0 | 1.00"},
@@ -104,20 +109,21 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
       {"not beyond the limit", 6, 0, {{150, 400}, {100, 400}}, {{250, 400}, {300, 400}}, "0.0 0.0 | 0 | 6.00"},
       {"two fingers turn", 1, 0, {{200, 300}, {300, 400}}, {{200, 500}, {100, 400}}, "0.0 0.0 | 90 | 1.00"},
   };
-  for (const Case& test : cases) {
-    SCOPED_TRACE(test.Name);
+  for (const Case& testCase : cases) {
+    SCOPED_TRACE(testCase.Name);
     Transformer->TranslationTransform->SetLocalPosition({});
-    Transformer->RotationTransform->SetLocalEuler({0, 0, test.Degrees});
-    Scale(test.Scale);
-    for (std::size_t i = 0; i < test.First.size(); ++i) {
-      Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.First[i], 0);
-      if (!test.Second.empty()) Rig.Put(i == 0 ? TouchPhase::Began : TouchPhase::Moved, test.Second[i], 1);
-      Rig.Frame();
+    Transformer->RotationTransform->SetLocalEuler({0, 0, testCase.Degrees});
+    Scale(testCase.Scale);
+    for (std::size_t i = 0; i < testCase.FirstFinger.size(); ++i) {
+      Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, testCase.FirstFinger[i], 0);
+      if (!testCase.SecondFinger.empty())
+        Rig.AddTouch(i == 0 ? TouchPhase::Began : TouchPhase::Moved, testCase.SecondFinger[i], 1);
+      Rig.RunInputFrame();
     }
-    EXPECT_EQ(Pose(), test.Pose);
-    Rig.Put(TouchPhase::Ended, test.First.back(), 0);
-    if (!test.Second.empty()) Rig.Put(TouchPhase::Ended, test.Second.back(), 1);
-    Rig.Frame();
+    EXPECT_EQ(DescribePose(), testCase.ExpectedPose);
+    Rig.AddTouch(TouchPhase::Ended, testCase.FirstFinger.back(), 0);
+    if (!testCase.SecondFinger.empty()) Rig.AddTouch(TouchPhase::Ended, testCase.SecondFinger.back(), 1);
+    Rig.RunInputFrame();
     EXPECT_EQ(Transformer->State(), TransformerState::Idle);
   }
 }
@@ -126,127 +132,129 @@ TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
   const auto mapPointAt = [this](const Vector2& pixel) {
     return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
   };
-  const auto putFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
-    Rig.Put(phase, first, 0);
-    Rig.Put(phase, second, 1);
-    Rig.Frame();
+  const auto moveFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
+    Rig.AddTouch(phase, first, 0);
+    Rig.AddTouch(phase, second, 1);
+    Rig.RunInputFrame();
   };
   Scale(2);
   Rig.RunFrames();
-  const Vector2 house = mapPointAt({60, 600}), tree = mapPointAt({120, 600});
-  putFingers(TouchPhase::Began, {60, 600}, {120, 600});
-  putFingers(TouchPhase::Moved, {50, 620}, {130, 600});
-  putFingers(TouchPhase::Moved, {80, 500}, {180, 650});
-  EXPECT_LT(glm::distance(mapPointAt({80, 500}), house), 0.01f);
-  EXPECT_LT(glm::distance(mapPointAt({180, 650}), tree), 0.01f);
-  // At the maximum scale, the map cannot follow both fingers. Only the point between them stays in place.
-  const Vector2 between = mapPointAt({130, 575});
-  putFingers(TouchPhase::Moved, {10, 395}, {390, 785});
-  EXPECT_LT(glm::distance(mapPointAt({200, 590}), between), 0.01f);
-  putFingers(TouchPhase::Ended, {10, 395}, {390, 785});
+  const Vector2 firstMapPoint = mapPointAt({60, 600}), secondMapPoint = mapPointAt({120, 600});
+  moveFingers(TouchPhase::Began, {60, 600}, {120, 600});
+  moveFingers(TouchPhase::Moved, {50, 620}, {130, 600});
+  moveFingers(TouchPhase::Moved, {80, 500}, {180, 650});
+  EXPECT_LT(glm::distance(mapPointAt({80, 500}), firstMapPoint), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({180, 650}), secondMapPoint), 0.01f);
+  // At the maximum scale, the map cannot follow both fingers. Only the map point halfway between the fingers must stay
+  // there.
+  const Vector2 middleMapPoint = mapPointAt({130, 575});
+  moveFingers(TouchPhase::Moved, {10, 395}, {390, 785});
+  EXPECT_LT(glm::distance(mapPointAt({200, 590}), middleMapPoint), 0.01f);
+  moveFingers(TouchPhase::Ended, {10, 395}, {390, 785});
 
   Transformer->RotatesAboutCentre = true;
-  const Vector2 user = mapPointAt({200, 400});
-  putFingers(TouchPhase::Began, {100, 100}, {100, 300});
-  putFingers(TouchPhase::Moved, {100, 150}, {100, 250});
-  putFingers(TouchPhase::Ended, {100, 150}, {100, 250});
-  EXPECT_LT(glm::distance(mapPointAt({200, 400}), user), 0.01f);
+  const Vector2 centreMapPoint = mapPointAt({200, 400});
+  moveFingers(TouchPhase::Began, {100, 100}, {100, 300});
+  moveFingers(TouchPhase::Moved, {100, 150}, {100, 250});
+  moveFingers(TouchPhase::Ended, {100, 150}, {100, 250});
+  EXPECT_LT(glm::distance(mapPointAt({200, 400}), centreMapPoint), 0.01f);
 }
 
 TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   Transformer->EnableSmoothing = true;
-  const auto drag = [this] {
+  const auto dragMap = [this] {
     Transformer->TranslationTransform->SetLocalPosition({});
     Rig.Press({100, 100});
     Rig.MoveTo({200, 100});
   };
-  drag();
-  const float firstStep = Transformer->TranslationTransform->LocalPosition().x;
-  EXPECT_GT(firstStep, 20);
-  EXPECT_LT(firstStep, 60);
-  Rig.Lift({200, 100});
+  dragMap();
+  const float positionAfterFirstStep = Transformer->TranslationTransform->LocalPosition().x;
+  EXPECT_GT(positionAfterFirstStep, 20);
+  EXPECT_LT(positionAfterFirstStep, 60);
+  Rig.Release({200, 100});
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
-  // During smoothing, other code changes the map's position. This only has an effect if it is allowed.
-  for (const bool isAllowed : {false, true}) {
-    Transformer->AllowChangingFromOutside = isAllowed;
-    drag();
+  // Other code moves the map during smoothing. This must have an effect only if AllowChangingFromOutside is true.
+  for (const bool isChangeAllowed : {false, true}) {
+    Transformer->AllowChangingFromOutside = isChangeAllowed;
+    dragMap();
     Transformer->TranslationTransform->SetLocalPosition({-50, 0, 0});
-    Rig.Lift({200, 100});
+    Rig.Release({200, 100});
     Wait(2);
-    EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isAllowed ? -50 : 100);
+    EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, isChangeAllowed ? -50 : 100);
   }
 }
 
 TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
-  Begin();
-  int frames = 0;
+  OpenMap();
+  int frameCount = 0;
   EXPECT_TRUE(Rig.RunUntil([&] {
     Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                         Vector3(0.2f, 0, 0));
-    return ++frames > 30 && Requested("/tiledata/16-") > 0;
+    return ++frameCount > 30 && RequestCount("/tiledata/16-") > 0;
   }));
-  EXPECT_EQ(Requested("/tiledata/18-"), 0);
+  EXPECT_EQ(RequestCount("/tiledata/18-"), 0);
   Wait(1.5);
-  EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_FALSE(Loader->IsShown());  // the loader must also end for pictures smaller than a tile's virtual size
+  EXPECT_GT(CountPictures("18hq"), 0u);
+  // All tiles have loaded, so the loading sign must be hidden.
+  EXPECT_FALSE(Loader->IsShown());
 
-  const int requests = Requested("/tiledata/");
+  const int requestCount = RequestCount("/tiledata/");
   Wait(3);
-  EXPECT_EQ(Requested("/tiledata/"), requests);
+  EXPECT_EQ(RequestCount("/tiledata/"), requestCount);
 }
 
 TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
   DisablePictures();
-  Begin(5);
+  OpenMap(5);
   struct Case {
     float Scale;
     int Zoom;
   };
-  for (const Case& test :
+  for (const Case& testCase :
        std::vector<Case>{{2.9f, 17}, {4, 17}, {5.1f, 18}, {7.1f, 19}, {5.5f, 19}, {4.9f, 18}, {0.5f, 16}}) {
-    Scale(test.Scale);
+    Scale(testCase.Scale);
     Wait(1.5);
-    EXPECT_EQ(Tiles->CurrentZoom(), test.Zoom) << test.Scale;
+    EXPECT_EQ(MapTileProvider->CurrentZoom(), testCase.Zoom) << testCase.Scale;
   }
 }
 
 TEST_F(MapCanvasTest, TilesCoverWholeView) {
   DisablePictures();
-  for (const float degrees : {0.0f, 40.0f})
+  for (const float mapRotationDegrees : {0.0f, 40.0f})
     for (const float scale : {6.0f, 1.5f, 0.5f}) {
-      Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
-      Begin(scale);
+      Transformer->RotationTransform->SetLocalEuler({0, 0, mapRotationDegrees});
+      OpenMap(scale);
       Wait(4);
       for (float x = 1; x < 400; x += 57)
         for (float y = 1; y < 800; y += 57)
-          ASSERT_TRUE(IsCovered({x, y})) << degrees << " " << scale << " " << x << " " << y;
-      const int requests = Requested("/tiledata/");
+          ASSERT_TRUE(IsPixelCovered({x, y})) << mapRotationDegrees << " " << scale << " " << x << " " << y;
+      const int requestCount = RequestCount("/tiledata/");
       Wait(2);
-      EXPECT_EQ(Requested("/tiledata/"), requests) << "tiles in view went and came again";
+      EXPECT_EQ(RequestCount("/tiledata/"), requestCount) << "tiles in view went and came again";
     }
 }
 
 TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
-  Tiles->MaxCachedTiles = 0;
-  Begin(4);
+  MapTileProvider->MaxUnusedTiles = 0;
+  OpenMap(4);
   Wait(2);
-  const std::size_t pictureCountBefore = Pictures("18hq");
+  const std::size_t pictureCountBefore = CountPictures("18hq");
   EXPECT_GT(pictureCountBefore, 0u);
-  Server.Fail({.Path = "/tiles/", .Status = 500});
+  Server.AddFault({.Path = "/tiles/", .Status = 500});
   Scale(2.9f);
   Wait(2);
-  EXPECT_EQ(Tiles->CurrentZoom(), 17);
-  EXPECT_EQ(Pictures("18hq"), pictureCountBefore);  // they stay, as the new level has no pictures yet
+  EXPECT_EQ(MapTileProvider->CurrentZoom(), 17);
+  EXPECT_EQ(CountPictures("18hq"), pictureCountBefore);  // old pictures stay until new ones are loaded
   Server.ClearFaults();
   Wait(12);
-  EXPECT_GT(Pictures("17hq"), 0u);
-  EXPECT_EQ(Pictures("18hq"), 0u);
+  EXPECT_GT(CountPictures("17hq"), 0u);
+  EXPECT_EQ(CountPictures("18hq"), 0u);
 }
 
 TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
-  struct TestProvider : Component, IMapPlacemarksProvider {
+  struct TestPlacemarksProvider : Component, IMapPlacemarksProvider {
     int RequestCount = 0, RemovalCount = 0;
     bool IsBroken = true;
     Routine CreatePlacemarks(TileId, SceneLayersOptions) override {
@@ -257,115 +265,115 @@ TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
     void RemovePlacemarks(const TileId&) override { ++RemovalCount; }
     void RemovePlacemark(const Guid&, const std::string&) override {}
   };
-  auto& provider = Owner->Object().Add<TestProvider>();
-  Server.Fail({.Path = "/tiles/", .Status = 500});
-  Begin();
-  Tiles->Initialize(Position, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
+  auto& placemarksProvider = RoutineHost->Object().Add<TestPlacemarksProvider>();
+  Server.AddFault({.Path = "/tiles/", .Status = 500});
+  OpenMap();
+  MapTileProvider->Initialize(PositionController, {{18, 5, 2, true}}, MapProvider::Street, {}, &placemarksProvider);
   Wait(3);
-  const int pictures = Requested("/tiles/"), placemarks = provider.RequestCount;
-  EXPECT_GT(placemarks, 0);
+  const int pictureRequestCount = RequestCount("/tiles/"), placemarkRequestCount = placemarksProvider.RequestCount;
+  EXPECT_GT(placemarkRequestCount, 0);
   EXPECT_FALSE(Loader->IsShown());
   Wait(4);
-  EXPECT_EQ(Requested("/tiles/"), pictures);
-  EXPECT_EQ(provider.RequestCount, placemarks);
-  EXPECT_EQ(Pictures("18hq"), 0u);
+  EXPECT_EQ(RequestCount("/tiles/"), pictureRequestCount);
+  EXPECT_EQ(placemarksProvider.RequestCount, placemarkRequestCount);
+  EXPECT_EQ(CountPictures("18hq"), 0u);
 
   Server.ClearFaults();
-  provider.IsBroken = false;
+  placemarksProvider.IsBroken = false;
   Wait(8);
-  EXPECT_EQ(provider.RequestCount, 2 * placemarks);
-  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
-  for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
-  Tiles->GetLoadedTiles().front()->ClearPlacemarks();
-  EXPECT_EQ(provider.RemovalCount, 1);
+  EXPECT_EQ(placemarksProvider.RequestCount, 2 * placemarkRequestCount);
+  EXPECT_EQ(CountPictures("18hq"), MapTileProvider->GetLoadedTiles().size());
+  for (const Ref<MapTile>& tile : MapTileProvider->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
+  MapTileProvider->GetLoadedTiles().front()->ClearPlacemarks();
+  EXPECT_EQ(placemarksProvider.RemovalCount, 1);
 }
 
 TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
-  Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
-  Begin();
+  Server.AddFault({.Path = "/tiles/", .DelaySeconds = 0.3});
+  OpenMap();
   Wait(0.5);
   Transformer->Object().SetActive(false);
   Wait(0.5);
   EXPECT_FALSE(Loader->IsShown());
   Transformer->Object().SetActive(true);
   Wait(4);
-  EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
+  EXPECT_GT(CountPictures("18hq"), 0u);
+  EXPECT_EQ(CountPictures("18hq"), MapTileProvider->GetLoadedTiles().size());
 }
 
-// Old tiles must stay on the map without a network, because they could not be loaded again.
-TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
+// Without a network, unused tiles must stay on the map, because they could not be loaded again.
+TEST_F(MapCanvasTest, ReopeningMapOnlineRemovesUnusedTiles) {
   DisablePictures();
-  Begin();
+  OpenMap();
   Wait(2);
-  const std::size_t tileCountInView = Tiles->GetLoadedTiles().size();
+  const std::size_t tileCountInView = MapTileProvider->GetLoadedTiles().size();
   Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                       Vector3(300, 0, 0));
   Wait(2);
-  const std::size_t tileCountBefore = Tiles->GetLoadedTiles().size();
+  const std::size_t tileCountBefore = MapTileProvider->GetLoadedTiles().size();
   ASSERT_GT(tileCountBefore, tileCountInView);
-  const auto countTilesLeft = [&](double afterSeconds, bool hasNetwork) {
+  const auto countTilesAfterReopening = [&](double afterSeconds, bool hasNetwork) {
     Phone.System->HasNetwork = hasNetwork;
     Transformer->Object().SetActive(false);
     Wait(afterSeconds);
     Transformer->Object().SetActive(true);
     Wait(1);
-    return Tiles->GetLoadedTiles().size();
+    return MapTileProvider->GetLoadedTiles().size();
   };
-  EXPECT_EQ(countTilesLeft(10, true), tileCountBefore);
-  EXPECT_EQ(countTilesLeft(60, false), tileCountBefore);
-  EXPECT_EQ(countTilesLeft(60, true), tileCountBefore - tileCountInView);
+  EXPECT_EQ(countTilesAfterReopening(10, true), tileCountBefore);
+  EXPECT_EQ(countTilesAfterReopening(60, false), tileCountBefore);
+  EXPECT_EQ(countTilesAfterReopening(60, true), tileCountBefore - tileCountInView);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
-  const auto answer = std::make_shared<PlacemarksSearchResult>();
-  answer->Status = PlacemarksSearchStatus::GisUnavailable;
-  co_yield PlacemarksSearchResultPtr(answer);
+  const auto searchResult = std::make_shared<PlacemarksSearchResult>();
+  searchResult->Status = PlacemarksSearchStatus::GisUnavailable;
+  co_yield PlacemarksSearchResultPtr(searchResult);
 }
 
 TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
   const TileSearches searches;
-  const BoxSearch search([](const auto&) { return FindWithUnavailableGis(); });
+  const BoxSearch boxSearch([](const auto&) { return FindWithUnavailableGis(); });
   for (const bool isQuiet : {false, true})
-    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, search, {}, isQuiet)).IsFaulted()) << isQuiet;
+    EXPECT_TRUE(Run(searches.Find({1, 1, 1}, boxSearch, {}, isQuiet)).IsFaulted()) << isQuiet;
 }
 
-TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
+TEST_F(MapCanvasTest, ZoomingKeepsLineWidthOnScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
-  SceneObject& line = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
-                                                         *Transformer->ScalingTransform);
-  const auto& band = *line.GetInChildren<MultiPointsLineGraphic>();
+  SceneObject& lineObject = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
+                                                               *Transformer->ScalingTransform);
+  const auto& lineGraphic = *lineObject.GetInChildren<MultiPointsLineGraphic>();
   for (const float scale : {1.0f, 4.0f}) {
     Scale(scale);
     Wait(0.3);
-    std::vector<CanvasBatch> pieces;
-    band.Paint(pieces, {});
-    ASSERT_EQ(pieces.front().Vertices.size(), 18u);
-    float lowest = 1e9f, highest = -1e9f;
+    std::vector<CanvasBatch> paintedBatches;
+    lineGraphic.Paint(paintedBatches, {});
+    ASSERT_EQ(paintedBatches.front().Vertices.size(), 18u);
+    float minY = 1e9f, maxY = -1e9f;
     for (int i = 0; i < 6; ++i) {
-      lowest = std::min(lowest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
-      highest = std::max(highest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      minY = std::min(minY, paintedBatches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      maxY = std::max(maxY, paintedBatches.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
-    EXPECT_THAT((highest - lowest) * scale, FloatNear(0.8f * 8, 0.01f));
-    // The lower line is 25 units below the centre of the graphic. These touches are below that line.
-    const float reach = TOUCH_TOLERANCE / scale;
-    EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
-    EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
+    EXPECT_THAT((maxY - minY) * scale, FloatNear(0.8f * 8, 0.01f));
+    // The lowest line is at y = -25. Touches below this line are hits only within the tolerance.
+    const float touchTolerance = TOUCH_TOLERANCE / scale;
+    EXPECT_TRUE(lineGraphic.IsHitAt({0, -25 - touchTolerance * 0.9f}));
+    EXPECT_FALSE(lineGraphic.IsHitAt({0, -25 - touchTolerance * 1.1f}));
   }
 }
 
 TEST_F(MapCanvasTest, HighlightingDoublesMarkerSize) {
   SceneObject& marker = AddRectangle(*Transformer->TranslationTransform, "Marker");
   RectOf(marker).SetSizeDelta({20, 12});
-  SceneObject& border = AddRectangle(marker, "Border");
+  SceneObject& markerBorder = AddRectangle(marker, "Border");
   MobileMapObjectHighlighter highlighter;
   highlighter.HighlightObject(marker, WHITE, "");
   EXPECT_EQ(RectOf(marker).Size(), Vector2(40, 24));
-  EXPECT_FALSE(border.IsActive());
+  EXPECT_FALSE(markerBorder.IsActive());
   highlighter.UndoHighlightObject();
   EXPECT_EQ(RectOf(marker).Size(), Vector2(20, 12));
-  EXPECT_TRUE(border.IsActive());
+  EXPECT_TRUE(markerBorder.IsActive());
 }
 
 }  // namespace

@@ -13,9 +13,9 @@ struct FakeGnss : Component, IGnssManager {
   GnssStatus Status = GnssStatus::ConnectedExternal;
   GnssMode Mode = GnssMode::ExternalWithPrecissionDetection;
   std::string Name = "Rover 7";
-  bool IsFailing = false;
+  bool IsReadFailing = false;
 
-  GnssData ReadGnss() override { return IsFailing ? throw std::runtime_error("no answer") : Fix; }
+  GnssData ReadGnss() override { return IsReadFailing ? throw std::runtime_error("no answer") : Fix; }
   GnssStatus GetStatus() const override { return Status; }
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
   RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
@@ -33,52 +33,53 @@ class AccuracyBubblesTest : public PlomTest {
  protected:
   AccuracyBubblesTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
-    Receiver = &Owner->Object().Add<FakeGnss>();
+    Receiver = &RoutineHost->Object().Add<FakeGnss>();
     Receiver->Fix.MetaInfo.IsValid = Receiver->Fix.MetaInfo.IsTrusted = true;
     Receiver->Fix.MetaInfo.HorizontalAccuracy = 0.02;
     Receiver->Fix.MetaInfo.Gga.Altitude = -0.5;
-    Owner->Object().Add<UserLocationManager>();
+    RoutineHost->Object().Add<UserLocationManager>();
     const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     BuildScene().SetOrigin({-33.5, 151.25});
-    State = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
+    SharedBubbleState = std::make_shared<GnssBubbleStateController>(std::make_shared<FakeGeoid>());
     const auto canvas = SceneObject::Create("Canvas");
     canvas->Add<Canvas>();
     Bubbles = &AddAccuracyBubbles(*canvas);
-    Bubbles->Initialize(Wrapper, MeasurementSystem::Metric, State);
+    Bubbles->Initialize(CorrectionEvents, MeasurementSystem::Metric, SharedBubbleState);
     Bubbles->SetAccuracyBubblesVisible(true);
   }
-  // Returns the status icon and the accuracy that the visible bubble shows.
-  std::string VisibleStatus() const {
-    std::string status;
+  // Returns what the visible bubble shows, such as "NormalIndicator ±0.02m", or an empty text if all bubbles are
+  // hidden.
+  std::string VisibleIconAndAccuracy() const {
+    std::string iconAndAccuracy;
     for (const auto& bubble :
          {Bubbles->SimpleBubble, Bubbles->ReducedDetailedBubble, Bubbles->ExpandedDetailedBubble}) {
       if (!bubble->Object().IsActive()) continue;
-      for (const auto& icon : bubble->Indicators)
-        if (icon->IsActive()) status += icon->Name() + " ";
-      status += bubble->Accuracy->Text();
+      for (const auto& icon : bubble->StatusIcons)
+        if (icon->IsActive()) iconAndAccuracy += icon->Name() + " ";
+      iconAndAccuracy += bubble->Accuracy->Text();
     }
-    return status;
+    return iconAndAccuracy;
   }
-  std::string StatusAfter(double seconds) {
+  std::string WaitAndReadBubble(double seconds) {
     Wait(seconds + 0.15);
-    return VisibleStatus();
+    return VisibleIconAndAccuracy();
   }
 
   Ref<FakeGnss> Receiver;
-  LocationCorrectorsOrchestratorWrapper Wrapper;
-  std::shared_ptr<GnssBubbleStateController> State;
+  LocationCorrectorsOrchestratorWrapper CorrectionEvents;
+  std::shared_ptr<GnssBubbleStateController> SharedBubbleState;
   Ref<GnssAccuracyBubblesController> Bubbles;
 };
 
-TEST_F(AccuracyBubblesTest, ShowsStatusAndAccuracy) {
+TEST_F(AccuracyBubblesTest, ShowsReceiverStatusAndAccuracy) {
   struct Case {
     double Accuracy;
     const char *Metric, *Imperial;
     const char* Icon;
   };
-  for (const auto& [accuracy, metric, imperial, icon] :
+  for (const auto& [accuracy, metricText, imperialText, iconName] :
        std::vector<Case>{{0.004, "±0.01m", "±0.03'", "NormalIndicator"},
                          {0.15, "±0.15m", "±0.49'", "NormalIndicator"},
                          {0.1500001, "±0.15m", "±0.49'", "WarningIndicator"},
@@ -89,72 +90,75 @@ TEST_F(AccuracyBubblesTest, ShowsStatusAndAccuracy) {
                          {0, "N/A", "N/A", "LostConnectionIndicator"}}) {
     Receiver->Fix.MetaInfo.HorizontalAccuracy = accuracy;
     Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
-    EXPECT_EQ(StatusAfter(1), std::string(icon) + " " + metric);
+    EXPECT_EQ(WaitAndReadBubble(1), std::string(iconName) + " " + metricText);
     Bubbles->SetMeasurementSystem(MeasurementSystem::Imperial);
-    EXPECT_EQ(StatusAfter(1), std::string(icon) + " " + imperial);
+    EXPECT_EQ(WaitAndReadBubble(1), std::string(iconName) + " " + imperialText);
   }
   Receiver->Fix.MetaInfo.HorizontalAccuracy = 0.02;
   Receiver->Fix.MetaInfo.IsTrusted = false;
   Bubbles->SetMeasurementSystem(MeasurementSystem::Metric);
-  EXPECT_EQ(StatusAfter(1), "UntrustedIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "UntrustedIndicator ±0.02m");
   Receiver->Mode = GnssMode::Internal;
-  EXPECT_EQ(StatusAfter(1), "InternalDeviceConnectedIndicator ±0.02m");
+  EXPECT_EQ(WaitAndReadBubble(1), "InternalDeviceConnectedIndicator ±0.02m");
   Receiver->Status = GnssStatus::Disconnected;
-  EXPECT_EQ(StatusAfter(1), "LostConnectionIndicator ...");
+  EXPECT_EQ(WaitAndReadBubble(1), "LostConnectionIndicator ...");
 }
 
-TEST_F(AccuracyBubblesTest, UncertainSceneShowsNoAccuracy) {
-  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.MarkSceneUncertain();
-  EXPECT_EQ(StatusAfter(1), "ValidationDataIndicator ...");
-  accuracy.MarkSceneReliable();
-  EXPECT_EQ(StatusAfter(1), "NormalIndicator ±0.02m");
+TEST_F(AccuracyBubblesTest, HidesAccuracyWhileSceneIsUncertain) {
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
+  accuracyManager.MarkSceneUncertain();
+  EXPECT_EQ(WaitAndReadBubble(1), "ValidationDataIndicator ...");
+  accuracyManager.MarkSceneReliable();
+  EXPECT_EQ(WaitAndReadBubble(1), "NormalIndicator ±0.02m");
 }
 
-TEST_F(AccuracyBubblesTest, HidesOldPositionWhileReceiverFails) {
-  EXPECT_EQ(StatusAfter(0), "NormalIndicator ±0.02m");
-  Receiver->IsFailing = true;
-  EXPECT_EQ(StatusAfter(1), "LostConnectionIndicator ...");
-  Receiver->IsFailing = false;
-  EXPECT_EQ(StatusAfter(1), "NormalIndicator ±0.02m");
+TEST_F(AccuracyBubblesTest, HidesAccuracyWhileReceiverFails) {
+  EXPECT_EQ(WaitAndReadBubble(0), "NormalIndicator ±0.02m");
+  Receiver->IsReadFailing = true;
+  EXPECT_EQ(WaitAndReadBubble(1), "LostConnectionIndicator ...");
+  Receiver->IsReadFailing = false;
+  EXPECT_EQ(WaitAndReadBubble(1), "NormalIndicator ±0.02m");
 }
 
 TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
-  const auto tap = [&](const Ref<AbstractAccuracyGnssIndicator>& bubble) { bubble->Object().Get<Button>()->Click(); };
-  tap(Bubbles->SimpleBubble);
+  const auto tapBubble = [&](const Ref<AbstractAccuracyGnssIndicator>& bubble) {
+    bubble->Object().Get<Button>()->Click();
+  };
+  tapBubble(Bubbles->SimpleBubble);
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::SimpleWithDeviceName);
   EXPECT_EQ(Bubbles->ReducedDetailedBubble->DeviceName->Text(), "Rover 7");
-  tap(Bubbles->ReducedDetailedBubble);
-  const auto& detailed = static_cast<const DetailedAccuracyBubble&>(*Bubbles->ExpandedDetailedBubble);
-  StatusAfter(0);
-  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.8568000° -0.50m");
+  tapBubble(Bubbles->ReducedDetailedBubble);
+  const auto& detailedBubble = static_cast<const DetailedAccuracyBubble&>(*Bubbles->ExpandedDetailedBubble);
+  WaitAndReadBubble(0);
+  EXPECT_EQ(detailedBubble.Latitude->Text() + " " + detailedBubble.Elevation->Text(), "-33.8568000° -0.50m");
   Receiver->Fix.Altitude.reset();
   Receiver->Fix.MetaInfo.Gga.Altitude = 0;
-  StatusAfter(1);
-  EXPECT_EQ(detailed.Elevation->Text(), "N/A");
+  WaitAndReadBubble(1);
+  EXPECT_EQ(detailedBubble.Elevation->Text(), "N/A");
 
-  Rig.Tap(RectOf(*detailed.ChangeSource).ScreenRectangle().Centre());
+  Rig.Tap(RectOf(*detailedBubble.ChangeSourceButton).ScreenRectangle().Centre());
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Detailed);  // the tap on the button does not reach the bubble
-  StatusAfter(1);
-  EXPECT_EQ(detailed.DeviceName->Text(), "Mock mode");
-  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.5000000° N/A");  // N/A without a scene
+  WaitAndReadBubble(1);
+  EXPECT_EQ(detailedBubble.DeviceName->Text(), "Mock mode");
+  // Without a scene, the height is N/A.
+  EXPECT_EQ(detailedBubble.Latitude->Text() + " " + detailedBubble.Elevation->Text(), "-33.5000000° N/A");
   Receiver->Mode = GnssMode::ExternalOnly;
-  StatusAfter(1);
-  EXPECT_EQ(detailed.Latitude->Text(), "-33.8568000°");
-  EXPECT_FALSE(detailed.ChangeSource->IsActive());  // this mode uses only the receiver
-  tap(Bubbles->ExpandedDetailedBubble);
+  WaitAndReadBubble(1);
+  EXPECT_EQ(detailedBubble.Latitude->Text(), "-33.8568000°");
+  EXPECT_FALSE(detailedBubble.ChangeSourceButton->IsActive());  // no choice: ExternalOnly always shows the latest fix
+  tapBubble(Bubbles->ExpandedDetailedBubble);
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Simple);
 
   Bubbles->SetAccuracyBubblesVisible(false);
   Bubbles->ChangeActiveBubble(GnssBubbles::Detailed);
-  EXPECT_EQ(VisibleStatus(), "");
+  EXPECT_EQ(VisibleIconAndAccuracy(), "");
 }
 
-// The street at the demo site is 46 m above the ellipsoid, and the geoid 22.5 m.
-TEST_F(DemoSceneTest, ShowsUserHeightAboveTheGeoid) {
-  const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
-  const auto data = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));
-  EXPECT_NEAR(data.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);
+// At the demo site, the street is 46 m above the ellipsoid. FakeGeoid places the geoid 22.5 m above the ellipsoid.
+TEST_F(DemoSceneTest, ComputesUserHeightAboveGeoid) {
+  const auto dataProvider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
+  const auto gnssDataTask = Run(LocationDataProvider::GetGnssData(dataProvider, LocationProviderMode::MockMode));
+  EXPECT_NEAR(gnssDataTask.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);
 }
 
 }  // namespace

@@ -7,10 +7,11 @@ namespace {
 
 struct AdjustCalibrationControlTest : PlomTest {};
 
-TEST_F(AdjustCalibrationControlTest, ShowsCurrentAccuracy) {
-  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // otherwise, the component would change the state itself
-  accuracy.SetPositionState(AccuracyState::WarningAccuracy);
+// Also tests that a tap requests to adjust the calibration.
+TEST_F(AdjustCalibrationControlTest, ShowsIconOfPositionAccuracy) {
+  auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // otherwise, the manager would replace the states that the test sets
+  accuracyManager.SetPositionState(AccuracyState::WarningAccuracy);
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
   auto& control = AddAdjustCalibrationControl(*canvas);
@@ -20,15 +21,15 @@ TEST_F(AdjustCalibrationControlTest, ShowsCurrentAccuracy) {
                        control.ErrorIndicator->IsActive()};
   };
   EXPECT_EQ(visibleIcons(), (std::vector{false, true, false}));
-  accuracy.SetPositionState(AccuracyState::ErrorAccuracy);
+  accuracyManager.SetPositionState(AccuracyState::ErrorAccuracy);
   EXPECT_EQ(visibleIcons(), (std::vector{false, false, true}));
-  accuracy.SetPositionState(AccuracyState::Undetectable);
+  accuracyManager.SetPositionState(AccuracyState::Undetectable);
   EXPECT_EQ(visibleIcons(), (std::vector{false, false, false}));
 
-  int requests = 0;
-  const auto subscription = control.OnAdjustCalibrationRequested.Subscribe([&] { ++requests; });
+  int adjustmentRequestCount = 0;
+  const auto subscription = control.OnAdjustCalibrationRequested.Subscribe([&] { ++adjustmentRequestCount; });
   Rig.Tap(RectOf(control.Object()).ScreenRectangle().Centre());
-  EXPECT_EQ(requests, 1);
+  EXPECT_EQ(adjustmentRequestCount, 1);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-struct IdleCorrectors : ILocationCorrectorsOrchestrator {
+struct FakeCorrectors : ILocationCorrectorsOrchestrator {
   void Start() override {}
   void Stop() override {}
   void Resume() override {}
@@ -20,44 +20,44 @@ struct IdleCorrectors : ILocationCorrectorsOrchestrator {
 class CorrectionIndicatorsTest : public PlomTest {
  protected:
   CorrectionIndicatorsTest() {
-    Canvas = SceneObject::Create("Canvas");
-    Canvas->Add<plom::Canvas>();
-    auto& controller = Canvas->Add<CorrectionIndicatorsController>();
-    controller.PositionIndicator = AddIndicator();
-    controller.DirectionIndicator = AddIndicator();
-    controller.HeightIndicator = Height = AddIndicator();
-    controller.Initialize(Wrapper);
+    CanvasObject = SceneObject::Create("Canvas");
+    CanvasObject->Add<plom::Canvas>();
+    auto& indicators = CanvasObject->Add<CorrectionIndicatorsController>();
+    indicators.PositionIndicator = AddIndicator();
+    indicators.DirectionIndicator = AddIndicator();
+    indicators.HeightIndicator = HeightIndicator = AddIndicator();
+    indicators.Initialize(CorrectionEvents);
   }
   Ref<CorrectionIndicator> AddIndicator() {
-    auto& image = AddImage(*Canvas, "lamp");
+    auto& image = AddImage(*CanvasObject, "lamp");
     auto& indicator = image.Object().Add<CorrectionIndicator>();
-    indicator.Indicator = &image;
+    indicator.LampImage = &image;
     return &indicator;
   }
 
-  const std::shared_ptr<IdleCorrectors> Correctors = std::make_shared<IdleCorrectors>();
-  LocationCorrectorsOrchestratorWrapper Wrapper{Correctors};
-  Ref<SceneObject> Canvas;
-  Ref<CorrectionIndicator> Height;
+  const std::shared_ptr<FakeCorrectors> Correctors = std::make_shared<FakeCorrectors>();
+  LocationCorrectorsOrchestratorWrapper CorrectionEvents{Correctors};
+  Ref<SceneObject> CanvasObject;
+  Ref<CorrectionIndicator> HeightIndicator;
 };
 
 // An indicator lights up for one second. Another correction during this time does not change its colour.
-TEST_F(CorrectionIndicatorsTest, HeightIndicatorKeepsItsFirstColour) {
-  const auto& controller = *Canvas->Get<CorrectionIndicatorsController>();
-  int corrections = 0;
-  const auto subscription = Wrapper.OnCorrection.Subscribe([&] { ++corrections; });
+TEST_F(CorrectionIndicatorsTest, NewCorrectionKeepsColourOfLitIndicator) {
+  const auto& indicators = *CanvasObject->Get<CorrectionIndicatorsController>();
+  int correctionCount = 0;
+  const auto subscription = CorrectionEvents.OnCorrection.Subscribe([&] { ++correctionCount; });
   Correctors->OnArHeightCorrected.Invoke(1.5f);
   Rig.Wait(0.5);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(Height->Indicator->Tint(), controller.ArHeightIndicationColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), indicators.ArHeightIndicationColor);
   Rig.Wait(0.6);
-  EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
   Correctors->OnGnssHeightCorrected.Invoke();
-  EXPECT_EQ(Height->Indicator->Tint(), controller.GnssHeightIndicationColor);
-  EXPECT_EQ(corrections, 3);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), indicators.GnssHeightIndicationColor);
+  EXPECT_EQ(correctionCount, 3);
 
-  Canvas->SetActive(false);
-  EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
+  CanvasObject->SetActive(false);
+  EXPECT_EQ(HeightIndicator->LampImage->Tint(), HeightIndicator->DefaultColor);
 }
 
 }  // namespace

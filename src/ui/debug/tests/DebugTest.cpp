@@ -17,47 +17,47 @@ struct DebugTest : PlomTest {
 TEST_F(DebugTest, MenuChangesCorrectorSettings) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   Rig.RunFrames(1);
-  int changes = 0;
-  const auto subscription = menu.CorrectorsDebugStateChanged.Subscribe([&] { ++changes; });
-  const auto row = [&](const char* name) { return menu.Content->FindChild(name); };
-  row("Position timing")->Get<OptionWithDialog>()->EnableDialog();
+  int settingsChangeCount = 0;
+  const auto subscription = menu.CorrectorsDebugStateChanged.Subscribe([&] { ++settingsChangeCount; });
+  const auto findRow = [&](const char* name) { return menu.Content->FindChild(name); };
+  findRow("Position timing")->Get<OptionWithDialog>()->EnableDialog();
   menu.Dialog->Object().GetAllInChildren<DialogField>().at(4)->OnButtonClickDown();
   EXPECT_EQ(menu.GetCorrectorsDebugState()->PositionCorrectionTimingSeconds, 5);
   EXPECT_EQ(menu.GetCorrectorsDebugState()->HeightCorrectionTimingSeconds, 1);
-  EXPECT_EQ(changes, 1);
+  EXPECT_EQ(settingsChangeCount, 1);
 
-  row("Position correction")->Get<Toggle>()->SetOn(false);
-  EXPECT_FALSE(row("Position timing")->Get<Button>()->IsInteractable());
-  EXPECT_TRUE(row("Height timing")->Get<Button>()->IsInteractable());
-  row("Position correction")->Get<Toggle>()->SetOn(true);
-  EXPECT_TRUE(row("Position timing")->Get<Button>()->IsInteractable());
-  EXPECT_EQ(changes, 3);
+  findRow("Position correction")->Get<Toggle>()->SetOn(false);
+  EXPECT_FALSE(findRow("Position timing")->Get<Button>()->IsInteractable());
+  EXPECT_TRUE(findRow("Height timing")->Get<Button>()->IsInteractable());
+  findRow("Position correction")->Get<Toggle>()->SetOn(true);
+  EXPECT_TRUE(findRow("Position timing")->Get<Button>()->IsInteractable());
+  EXPECT_EQ(settingsChangeCount, 3);
 }
 
-TEST_F(DebugTest, MarksCurrentBearingLimit) {
+TEST_F(DebugTest, HighlightsButtonOfSelectedBearingLimit) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
-  menu.ShowBearingLimit(1);
-  const auto marked = [&] {
+  menu.MarkBearingLimit(1);
+  const auto markedLimits = [&] {
     Rig.RunFrames(1);
-    std::string names;
+    std::string limitNames;
     for (const auto* button : menu.Content->FindChild("BearingLimits")->GetAllInChildren<Button>())
-      if (button->Object().Get<ImageGraphic>()->Tint() == ACCENT_COLOUR) names += button->Object().Name() + " ";
-    return names;
+      if (button->Object().Get<ImageGraphic>()->Tint() == ACCENT_COLOUR) limitNames += button->Object().Name() + " ";
+    return limitNames;
   };
-  EXPECT_EQ(marked(), "1 ");
-  menu.BearingAccuracyLimitDegreesRequested.AddListener(&menu, &DebugMenuController::ShowBearingLimit);
+  EXPECT_EQ(markedLimits(), "1 ");
+  menu.BearingAccuracyLimitDegreesRequested.AddListener(&menu, &DebugMenuController::MarkBearingLimit);
   menu.Content->FindChild("BearingLimits")->FindChild("5")->Get<Button>()->Click();
-  EXPECT_EQ(marked(), "5 ");
+  EXPECT_EQ(markedLimits(), "5 ");
 }
 
 TEST_F(DebugTest, ShowsWhyTrackingIsLost) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   Rig.RunFrames(1);
-  const auto text = [&] { return menu.Content->FindChild("ArSession")->Get<TextGraphic>()->Text(); };
-  EXPECT_EQ(text(), "None");
-  Ar->Reason = ArNotTrackingReason::ExcessiveMotion;
+  const auto shownTrackingLossReason = [&] { return menu.Content->FindChild("ArSession")->Get<TextGraphic>()->Text(); };
+  EXPECT_EQ(shownTrackingLossReason(), "None");
+  Ar->TrackingLossReason = ArNotTrackingReason::ExcessiveMotion;
   Ar->StateChanged.Invoke(Ar->TrackingState = ArTrackingState::Limited);
-  EXPECT_EQ(text(), "ExcessiveMotion");
+  EXPECT_EQ(shownTrackingLossReason(), "ExcessiveMotion");
 }
 
 TEST_F(DebugTest, ConsoleShowsNewestLinesOfAllThreads) {

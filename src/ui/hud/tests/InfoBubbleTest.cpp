@@ -14,25 +14,25 @@ namespace {
 
 struct TestCursor : Component, ICursorState {
   RayHit Hit;
-  Ref<SceneObject> Target;
+  Ref<SceneObject> TargetObject;
   Vector3 GetFocusPoint() const override { return Hit.Point; }
-  Ref<SceneObject> HitObject() const override { return Target; }
+  Ref<SceneObject> HitObject() const override { return TargetObject; }
   const RayHit& HitInfo() const override { return Hit; }
-  bool IsGazingAtObject() const override { return static_cast<bool>(Target); }
+  bool IsGazingAtObject() const override { return static_cast<bool>(TargetObject); }
 };
 
-struct TestIndicator : Component, IIndicatorController {
+struct TestDepthIndicator : Component, IIndicatorController {
   std::optional<double> Depth;
   std::optional<double> GetDepth() const override { return Depth; }
 };
 
 struct TestSelector : Component, IPlacemarkSelector {
-  std::string Selected;
+  std::string SelectedNames;
   PlacemarkRefPtr GetCurrentPlacemark() const override { return nullptr; }
   Ref<PlacemarkController> GetCurrentBimModel() const override { return nullptr; }
-  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { Selected += placemark->Placemark().Name(); }
+  void SelectPlacemark(const PlacemarkRefPtr& placemark) override { SelectedNames += placemark->Placemark().Name(); }
   void SelectBimModel(PlacemarkController& controller) override {
-    Selected += "model " + controller.PlacemarkViewModel->Id;
+    SelectedNames += "model " + controller.PlacemarkViewModel->Id;
   }
   void DeselectPlacemark() override {}
 };
@@ -53,32 +53,32 @@ class InfoBubbleTest : public PlomTest {
 
   Ref<SceneObject> AddPlacemark(const std::string& layer, const std::string& id) {
     struct Provider : Component, IPlacemarkControllerProvider {};
-    const auto object = SceneObject::Create(id);
+    const auto placemarkObject = SceneObject::Create(id);
     auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = id;
     record->LayerName = layer;
     record->MainColor = "#0000FF";
     record->GeometryType = GeometryType::Mesh;
-    auto& controller = object->Add<PlacemarkController>();
+    auto& controller = placemarkObject->Add<PlacemarkController>();
     controller.PlacemarkViewModel = record;
-    object->Add<Provider>().PlacemarkController = &controller;
-    return object;
+    placemarkObject->Add<Provider>().PlacemarkController = &controller;
+    return placemarkObject;
   }
-  void PointAt(const Ref<SceneObject>& target, double seconds = 0.7) {
-    Cursor->Target = target;
+  void PointCursorAt(const Ref<SceneObject>& target, double seconds = 0.7) {
+    Cursor->TargetObject = target;
     Wait(seconds);
   }
-  // Returns the names of the visible bubbles, each with its texts.
+  // Returns the names and texts of the visible bubbles, such as "SceneTools BubbleTop,Water,pipe ".
   std::string VisibleBubbles() const {
-    std::string names;
+    std::string bubbleTexts;
     for (auto* bubble : Bubbles->Object().GetAllInChildren<IInfoBubble>()) {
       auto& component = dynamic_cast<Component&>(*bubble);
-      names += component.Object().Name();
+      bubbleTexts += component.Object().Name();
       if (!component.Object().Get<SceneToolsBubble>())
-        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) names += "," + text->Text();
-      names += " ";
+        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) bubbleTexts += "," + text->Text();
+      bubbleTexts += " ";
     }
-    return names;
+    return bubbleTexts;
   }
 
   Ref<TestCursor> Cursor;
@@ -86,153 +86,157 @@ class InfoBubbleTest : public PlomTest {
   Ref<InfoBubbleController> Bubbles;
 };
 
-TEST_F(InfoBubbleTest, BubbleDependsOnObjectAndCalloutOption) {
+// Also tests that the bubble changes only if the cursor stays on another object.
+TEST_F(InfoBubbleTest, CalloutOptionDefinesKindOfBubble) {
   const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
-  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
+  EXPECT_EQ((PointCursorAt(nullptr), VisibleBubbles()), "SceneTools ");
   const struct {
     CalloutState Option;
-    const char* Expected;
+    const char* ExpectedBubbles;
   } cases[]{{CalloutState::BubbleTop, "SceneTools BubbleTop,Water,pipe "},
             {CalloutState::ActionBarOverlay, "ActionBarOverlay,Water,pipe "},
             {CalloutState::Text, "SceneTools Text,Water,pipe "},
             {CalloutState::None, "SceneTools "},
             {CalloutState::BubbleBottom, "SceneTools BubbleBottom,Water,pipe "}};
-  for (const auto& [option, expected] : cases) {
-    Cursor->Target = pipe;
-    Bubbles->SetPlacemarkBubbleState(option);
-    EXPECT_EQ((PointAt(pipe), VisibleBubbles()), expected);
+  for (const auto& [calloutOption, expectedBubbles] : cases) {
+    Cursor->TargetObject = pipe;
+    Bubbles->SetPlacemarkBubbleState(calloutOption);
+    EXPECT_EQ((PointCursorAt(pipe), VisibleBubbles()), expectedBubbles);
   }
-  PointAt(manhole, 0.1);  // too short to change the bubble
+  PointCursorAt(manhole, 0.1);  // too short to change the bubble
   EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleBottom,Water,pipe ");
-  EXPECT_EQ((PointAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
-  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
+  EXPECT_EQ((PointCursorAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
+  EXPECT_EQ((PointCursorAt(nullptr), VisibleBubbles()), "SceneTools ");
 }
 
 TEST_F(InfoBubbleTest, ToolCaptionsFitInEachLanguage) {
   constexpr float MINIMUM_SCREEN_WIDTH = 320;
-  PointAt(nullptr);
-  SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
+  PointCursorAt(nullptr);
+  SceneObject& toolsBar = Bubbles->SceneBubbleAdapter->Bubble->Object();
   for (const std::string& language : Languages()) {
     SetLanguage(language);
     PaintCanvases();
-    const auto names = bar.GetAllInChildren<TextGraphic>();
-    EXPECT_EQ(names.size(), 3u);
-    for (const TextGraphic* name : names)
-      EXPECT_LE(name->PreferredSize().x, RectOf(name->Object()).Size().x) << language << ": " << name->Text();
-    EXPECT_LE(RectOf(bar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
+    const auto captions = toolsBar.GetAllInChildren<TextGraphic>();
+    EXPECT_EQ(captions.size(), 3u);
+    for (const TextGraphic* caption : captions)
+      EXPECT_LE(caption->PreferredSize().x, RectOf(caption->Object()).Size().x) << language << ": " << caption->Text();
+    EXPECT_LE(RectOf(toolsBar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
   }
   SetLanguage("en");
 }
 
-TEST_F(InfoBubbleTest, PitBarStaysVisible) {
-  struct PitBar : Component, IPitViewBubble {
+TEST_F(InfoBubbleTest, BubblesNeverReplacePitViewBar) {
+  struct TestPitViewBar : Component, IPitViewBubble {
     void SetMeasurementSystem(MeasurementSystem) override {}
     void Show(const ICursorState&) override {}
     void Hide() override {}
     void Visible(bool) override {}
   };
-  const auto bar = SceneObject::Create("PitBar", &Bubbles->PitViewBubbleAdapter->Object());
-  Bubbles->AddPitViewBubble(bar->Add<PitBar>());
+  const auto pitViewBar = SceneObject::Create("PitBar", &Bubbles->PitViewBubbleAdapter->Object());
+  Bubbles->AddPitViewBubble(pitViewBar->Add<TestPitViewBar>());
   Bubbles->SetDefaultState(InfoBubbleState::PitViewInfoBubble);
   const auto pipe = AddPlacemark("Water", "pipe");
-  for (const CalloutState option : {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
-    Cursor->Target = pipe;
-    Bubbles->SetPlacemarkBubbleState(option);
-    PointAt(pipe);
-    EXPECT_TRUE(bar->IsActive());
+  for (const CalloutState calloutOption :
+       {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
+    Cursor->TargetObject = pipe;
+    Bubbles->SetPlacemarkBubbleState(calloutOption);
+    PointCursorAt(pipe);
+    EXPECT_TRUE(pitViewBar->IsActive());
     EXPECT_EQ(VisibleBubbles().find("SceneTools"), std::string::npos) << VisibleBubbles();
     EXPECT_EQ(VisibleBubbles().find("ActionBarOverlay"), std::string::npos) << VisibleBubbles();
   }
-  PointAt(nullptr);
-  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // closing the pit view hides its bar at once
+  PointCursorAt(nullptr);
+  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // as if the pit view had been closed
   Rig.RunFrames(2);
-  EXPECT_FALSE(bar->IsActive());
+  EXPECT_FALSE(pitViewBar->IsActive());
 }
 
 TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
-  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  PointAt(model);
+  const auto pump7 = AddPlacemark("Pumps", "7"), pump8 = AddPlacemark("Pumps", "8");
+  PointCursorAt(pump7);
   auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
   LayOutNow(Bubbles->Object());
-  const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
-  Rig.Press(middle);
-  Cursor->Target = other;  // the bubble changes during the press
-  for (int i = 0; i < 13; ++i) Rig.MoveTo(middle);
-  Rig.Lift(middle);
-  EXPECT_EQ(Selector->Selected, "model 8");
+  const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
+  Rig.Press(bubbleCentre);
+  Cursor->TargetObject = pump8;  // the bubble changes during the press
+  for (int i = 0; i < 13; ++i) Rig.MoveTo(bubbleCentre);
+  Rig.Release(bubbleCentre);
+  EXPECT_EQ(Selector->SelectedNames, "model 8");
 }
 
 // A tap shakes the phone, so the cursor may leave the object. The tap must still select the object in the bubble.
-TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
-  const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  for (const Ref<SceneObject>& newTarget : {other, Ref<SceneObject>()}) {
-    PointAt(model);
+TEST_F(InfoBubbleTest, TapSelectsObjectShownAtPress) {
+  const auto pump7 = AddPlacemark("Pumps", "7"), pump8 = AddPlacemark("Pumps", "8");
+  for (const Ref<SceneObject>& targetDuringTap : {pump8, Ref<SceneObject>()}) {
+    PointCursorAt(pump7);
     LayOutNow(Bubbles->Object());
     auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
-    const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
-    Rig.Press(middle);
-    Cursor->Target = newTarget;
-    Rig.MoveTo(middle);
-    Rig.Lift(middle);
-    EXPECT_EQ(std::exchange(Selector->Selected, {}), "model 7");
+    const Vector2 bubbleCentre = RectOf(bubble.Object()).ScreenRectangle().Centre();
+    Rig.Press(bubbleCentre);
+    Cursor->TargetObject = targetDuringTap;
+    Rig.MoveTo(bubbleCentre);
+    Rig.Release(bubbleCentre);
+    EXPECT_EQ(std::exchange(Selector->SelectedNames, {}), "model 7");
   }
 }
 
-// Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first one.
-TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
+// Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first part with
+// this record.
+TEST_F(InfoBubbleTest, TapSelectsPipePartUnderCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
-  const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");
-  for (const auto& part : {far, near}) {
-    auto& record = *part->Get<PlacemarkController>()->PlacemarkViewModel;
+  const auto farPipePart = AddPlacemark("Water", "far part"), nearPipePart = AddPlacemark("Water", "near part");
+  for (const auto& pipePart : {farPipePart, nearPipePart}) {
+    auto& record = *pipePart->Get<PlacemarkController>()->PlacemarkViewModel;
     record.Id = "main";
     record.GeometryType = GeometryType::Line;
-    placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
+    placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(pipePart, pipePart, false, nullptr));
   }
-  PointAt(near);
+  PointCursorAt(nearPipePart);
   Bubbles->OnPlacemarkSelectRequested();
-  EXPECT_EQ(Selector->Selected, "near part");
+  EXPECT_EQ(Selector->SelectedNames, "near part");
 }
 
 TEST_F(InfoBubbleTest, ToolsButtonReactsOnceUntilEnabledAgain) {
-  PointAt(nullptr);
-  int requests = 0;
-  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });
+  PointCursorAt(nullptr);
+  int toolsRequestCount = 0;
+  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++toolsRequestCount; });
   LayOutNow(Bubbles->Object());
-  const Vector2 tools = RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
-  Rig.Tap(tools);
-  Rig.Tap(tools);
-  EXPECT_EQ(requests, 1);
+  const Vector2 toolsButtonCentre =
+      RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
+  Rig.Tap(toolsButtonCentre);
+  Rig.Tap(toolsButtonCentre);
+  EXPECT_EQ(toolsRequestCount, 1);
   Bubbles->SwitchToolsButtonState(true);
-  Rig.Tap(tools);
-  EXPECT_EQ(requests, 2);
+  Rig.Tap(toolsButtonCentre);
+  EXPECT_EQ(toolsRequestCount, 2);
 
   Bubbles->Hide();
-  PointAt(AddPlacemark("Water", "pipe"));
+  PointCursorAt(AddPlacemark("Water", "pipe"));
   EXPECT_EQ(VisibleBubbles(), "SceneTools ");
   Bubbles->Show(true);
-  PointAt(Cursor->Target);
+  PointCursorAt(Cursor->TargetObject);
   EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleTop,Water,pipe ");
 }
 
 TEST_F(InfoBubbleTest, ShowsDistanceAndDepthAtTheCursor) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
-  const auto texts = [&] {
+  const auto visibleTexts = [&] {
     std::string allTexts;
     for (const auto* text : hud.Object().GetAllInChildren<TextGraphic>()) allTexts += text->Text() + " ";
     return allTexts;
   };
   const auto pipe = AddPlacemark("Water", "pipe"), wall = SceneObject::Create("wall");
   Cursor->Hit.Point = {3, -7, 4};
-  pipe->Add<TestIndicator>().Depth = -1.5;
+  pipe->Add<TestDepthIndicator>().Depth = -1.5;
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Depth 1.5m ");
-  EXPECT_TRUE(hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((PointAt(wall, 0.1), texts()), "Distance 5m ");
+  EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Depth 1.5m ");
+  EXPECT_TRUE(hud.PanelBelowCursor->Object().IsActive());
+  EXPECT_EQ((PointCursorAt(wall, 0.1), visibleTexts()), "Distance 5m ");
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
-  pipe->Get<TestIndicator>()->Depth = 0.4;
-  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Height 0.4m ");
-  EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((PointAt(nullptr, 0.1), texts()), "");
+  pipe->Get<TestDepthIndicator>()->Depth = 0.4;
+  EXPECT_EQ((PointCursorAt(pipe, 0.1), visibleTexts()), "Distance 5m Height 0.4m ");
+  EXPECT_TRUE(hud.PanelAboveCursor->Object().IsActive() && !hud.PanelBelowCursor->Object().IsActive());
+  EXPECT_EQ((PointCursorAt(nullptr, 0.1), visibleTexts()), "");
 }
 
 // Users must be able to read the depth without reading glasses.
@@ -240,22 +244,22 @@ TEST_F(InfoBubbleTest, DepthIsLargeAndFitsInEachLanguage) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
   const auto pipe = AddPlacemark("Water", "pipe");
   for (const std::string& language : Languages())
-    for (const MeasurementSystem system : {MeasurementSystem::Metric, MeasurementSystem::Imperial})
+    for (const MeasurementSystem measurementSystem : {MeasurementSystem::Metric, MeasurementSystem::Imperial})
       for (const float depth : {-14.88f, 14.88f}) {
         SetLanguage(language);
         hud.UpdateTranslateCursorInfo();
-        pipe->GetOrAdd<TestIndicator>().Depth = depth;
+        pipe->GetOrAdd<TestDepthIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
-        hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-        PointAt(pipe, 0.1);
+        hud.Init(Cursor, measurementSystem, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
+        PointCursorAt(pipe, 0.1);
         PaintCanvases();
-        const PlacemarkInfoController& info = *hud.InfoUnder;
+        const PlacemarkInfoController& panel = *hud.PanelBelowCursor;
         for (const auto& [label, value] :
-             {std::pair(info.DistanceLabel, info.DistanceText), std::pair(info.DepthLabel, info.DepthValue)}) {
+             {std::pair(panel.DistanceLabel, panel.DistanceText), std::pair(panel.DepthLabel, panel.DepthValue)}) {
           const float neededWidth = label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x;
           EXPECT_LE(neededWidth, RectOf(*label->Object().Parent()).Size().x) << label->Text() << " " << value->Text();
         }
-        EXPECT_GT(info.DepthValue->Format().Size, 1.5f * info.DistanceText->Format().Size);
+        EXPECT_GT(panel.DepthValue->Format().Size, 1.5f * panel.DistanceText->Format().Size);
       }
   SetLanguage("en");
 }

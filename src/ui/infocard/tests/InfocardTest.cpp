@@ -21,191 +21,198 @@ class InfocardTest : public DemoSceneTest {
     SetFix(3, 4, 47.8, 5);
     CameraObject->SetEuler({40, 0, 0});
   }
-  void Open(std::string_view title, bool isSceneRequest = true) {
-    Shown = FindPlacemark(title);
-    Shown->PlacemarkController->OnPointerClicked();
-    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
-    const Vector3 position = Shown->Placemark().Position();
-    CameraObject->SetPosition({position.x, 0, position.z - 2});
+  void OpenCard(std::string_view title, bool isSceneRequest = true) {
+    ShownPlacemark = FindPlacemark(title);
+    ShownPlacemark->PlacemarkController->OnPointerClicked();
+    const PlacemarkBaseDataViewModel& placemark = *ShownPlacemark->PlacemarkViewModel;
+    const Vector3 placemarkPosition = ShownPlacemark->Placemark().Position();
+    CameraObject->SetPosition({placemarkPosition.x, 0, placemarkPosition.z - 2});
     Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
-    Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
-    Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
+    Card->CloseInfocardRequested.AddListener(&*RoutineHost, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
+    Card->Initialize(Run(PlacemarkApi->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
                      nullptr, nullptr, nullptr, Options, isSceneRequest);
     Rig.Wait(1.4);
   }
-  PlacemarkFullPtr Recorded() {
-    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+  PlacemarkFullPtr LoadRecord() {
+    const PlacemarkBaseDataViewModel& placemark = *ShownPlacemark->PlacemarkViewModel;
     return Run(CompaniesApiClient(Server.Url(), SessionProperties())
                    .GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id))
         .Result();
   }
   void OpenForm() {
-    Card->Preview->EditButton->Click();
+    Card->RecordSheet->EditButton->Click();
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
-  // Closes the form by its cross. Then answers the question whether to discard the input: yes if isConfirmed.
-  void LeaveForm(bool isConfirmed = true) {
+  // Taps the form's cross, and answers the question whether to discard the input: isConfirmed means yes.
+  void CancelForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
-    ASSERT_TRUE(Card->Placement->Dialog->Object().IsActive());
-    const auto& answers = Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children();
-    answers[isConfirmed ? 1 : 0]->Get<Button>()->Click();
+    ASSERT_TRUE(Card->ObjectForm->Dialog->Object().IsActive());
+    const auto& answerButtons = Card->ObjectForm->Dialog->HorizontalLayout->FindChild("Container")->Children();
+    answerButtons[isConfirmed ? 1 : 0]->Get<Button>()->Click();
   }
-  InputField& Field(const char* key) const {
-    return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
+  InputField& FindField(const char* key) const {
+    return *Card->ObjectForm->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
-  std::string Row(std::string_view key) const {
-    for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+  std::string RowValue(std::string_view key) const {
+    for (const InfoRowController* row :
+         Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>())
       if (row->Key() == key) return row->Value();
     return "";
   }
-  FeatureLayerAddress Layer() const {
-    const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
+  FeatureLayerAddress LayerAddress() const {
+    const PlacemarkBaseDataViewModel& placemark = *ShownPlacemark->PlacemarkViewModel;
     return {"acme", "north", placemark.DataSourceSlug, placemark.FeatureLayerConfigurationId};
   }
-  PlacemarkOperationsApi Colleague() const { return {Server.Url(), SessionProperties()}; }
-  void Drag(const Vector2& pixels, const Vector2& from = {200, 500}) {
+  PlacemarkOperationsApi ColleaguesApi() const { return {Server.Url(), SessionProperties()}; }
+  void TapAndDrag(const Vector2& pixels, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
     Rig.MoveTo(from + pixels / 2.0f);
     Rig.MoveTo(from + pixels);
-    Rig.Lift(from + pixels);
+    Rig.Release(from + pixels);
   }
-  // Runs frames until the condition is true. The phone's clock does not advance, however long the server takes.
-  bool RunWithoutTime(const std::function<bool()>& condition) {
+  // Runs frames until the condition is true. The phone's clock stands still, even if the server needs much time.
+  bool RunWithStoppedClock(const std::function<bool()>& condition) {
     for (int frame = 0; frame < 500'000 && !condition(); ++frame) Rig.RunFrames(1, 0);
     return condition();
   }
-  bool IsClosed() {
+  bool WaitUntilCardCloses() {
     return Rig.RunUntil([&] { return !Card; }, 40);
   }
 
-  PlacemarkRefPtr Shown;
+  PlacemarkRefPtr ShownPlacemark;
   Ref<MobileInfocardController> Card;
 };
 
-TEST_F(InfocardTest, ShowsRecordAndMenuWithPermissions) {
-  Open("Hydrant 3");
-  EXPECT_EQ(Card->Preview->PlacemarkId->Text(), "Hydrant 3");
-  std::vector<std::string> keys;
-  std::string date;
-  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
-    keys.push_back(row->Key());
-    if (row->Key() == "Inspected") date = row->Value();
+TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
+  OpenCard("Hydrant 3");
+  EXPECT_EQ(Card->RecordSheet->PlacemarkId->Text(), "Hydrant 3");
+  std::vector<std::string> shownKeys;
+  std::string inspectionDate;
+  for (const InfoRowController* row :
+       Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>()) {
+    shownKeys.push_back(row->Key());
+    if (row->Key() == "Inspected") inspectionDate = row->Value();
   }
-  EXPECT_TRUE(std::ranges::is_sorted(keys));
-  EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // attributes without a value are not shown
-  EXPECT_EQ(std::ranges::count(keys, "Serial number"), 1);
-  EXPECT_EQ(date, "2021-04-01");
-  EXPECT_TRUE(Card->Preview->MenuButton->Object().IsActive());
+  EXPECT_TRUE(std::ranges::is_sorted(shownKeys));
+  EXPECT_EQ(std::ranges::count(shownKeys, "Owner"), 0);  // attributes without a value are not shown
+  EXPECT_EQ(std::ranges::count(shownKeys, "Serial number"), 1);
+  EXPECT_EQ(inspectionDate, "2021-04-01");
+  EXPECT_TRUE(Card->RecordSheet->MenuButton->Object().IsActive());
   for (const auto& [title, isSceneRequest] : {std::pair("Hydrant 4", false), std::pair("Survey mark 5", true)}) {
-    Open(title, isSceneRequest);
-    EXPECT_FALSE(Card->Preview->MenuButton->Object().IsActive()) << title;
+    OpenCard(title, isSceneRequest);
+    EXPECT_FALSE(Card->RecordSheet->MenuButton->Object().IsActive()) << title;
   }
 }
 
 TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
-  Open("Hydrant 3");
+  OpenCard("Hydrant 3");
   OpenForm();
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), "Nothing was changed.");
-  EXPECT_EQ(Requested("/attributes?"), 0);
-  EXPECT_EQ(Requested("/position"), 0);
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(Notifications->LastText(), "Nothing was changed.");
+  EXPECT_EQ(RequestCount("/attributes?"), 0);
+  EXPECT_EQ(RequestCount("/position"), 0);
 
-  Open("Hydrant 3");
-  const auto recordBefore = Recorded();
+  OpenCard("Hydrant 3");
+  const auto recordBefore = LoadRecord();
   OpenForm();
-  EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag to move it.");
-  Field("Remarks").SetText("Leaks");
-  Drag({0, 200});
-  Server.Fail({.Path = "/position", .Status = 500, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), "New position not saved. Try again.");
-  EXPECT_EQ(Recorded()->Latitude, recordBefore->Latitude);
-  EXPECT_NEAR(Shown->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z, CENTIMETRE);
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Requested("/attributes?"), 1);
+  EXPECT_EQ(Card->ObjectForm->Hints->Text->Text(), "Tap, then drag to move it.");
+  FindField("Remarks").SetText("Leaks");
+  TapAndDrag({0, 200});
+  Server.AddFault({.Path = "/position", .Status = 500, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), "New position not saved. Try again.");
+  EXPECT_EQ(LoadRecord()->Latitude, recordBefore->Latitude);
+  EXPECT_NEAR(ShownPlacemark->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z,
+              CENTIMETRE);
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(RequestCount("/attributes?"), 1);
 
-  const auto recordAfter = Recorded();
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), std::nullopt);
-  EXPECT_NEAR(
-      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
-      CENTIMETRE);
+  const auto recordAfter = LoadRecord();
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), std::nullopt);
+  EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                              {recordAfter->Latitude, recordAfter->Longitude}),
+              1, CENTIMETRE);
   EXPECT_EQ(recordAfter->Altitude, recordBefore->Altitude);
   const Vector3 shownPosition = FindPlacemark("Hydrant 3")->Placemark().Position();
-  const Vector3 recorded = Scene->GeoCoordinateToWorld({recordAfter->Latitude, recordAfter->Longitude});
-  EXPECT_NEAR(shownPosition.x, recorded.x, CENTIMETRE);
-  EXPECT_NEAR(shownPosition.z, recorded.z, CENTIMETRE);
+  const Vector3 recordedPosition = Scene->GeoCoordinateToWorld({recordAfter->Latitude, recordAfter->Longitude});
+  EXPECT_NEAR(shownPosition.x, recordedPosition.x, CENTIMETRE);
+  EXPECT_NEAR(shownPosition.z, recordedPosition.z, CENTIMETRE);
 }
 
 // An attribute may define the object's depth, so the scene must show the layer with the new values.
-TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
-  Open("Hydrant 3");
+TEST_F(InfocardTest, SavingAttributesReloadsLayer) {
+  OpenCard("Hydrant 3");
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  const int searches = Requested("/placemarks/inradius");
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searches; }))
+  FindField("Remarks").SetText("Leaks");
+  const int searchCountBefore = RequestCount("/placemarks/inradius");
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCountBefore; }))
       << "the scene shows the old state";
 }
 
 // A colleague has changed the record since the card was opened. The form must show the colleague's changes.
 TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
-  Open("Hydrant 3");
-  const PlacemarkFullPtr recordBefore = Recorded();
-  Run(Colleague().UpdatePlacemarkAttributes(Layer(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition moved{recordBefore->Latitude + 1e-5, recordBefore->Longitude, recordBefore->Altitude};
-  Run(Colleague().EditPosition(Layer(), recordBefore->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
+  OpenCard("Hydrant 3");
+  const PlacemarkFullPtr recordBefore = LoadRecord();
+  Run(ColleaguesApi().UpdatePlacemarkAttributes(LayerAddress(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition colleaguesPosition{recordBefore->Latitude + 1e-5, recordBefore->Longitude, recordBefore->Altitude};
+  Run(ColleaguesApi().EditPosition(LayerAddress(), recordBefore->Id,
+                                   std::make_shared<PointDto>(colleaguesPosition, std::nullopt)))
+      .Wait();
   OpenForm();
-  EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+  EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
   EXPECT_TRUE(Rig.RunUntil([&] {
-    const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
-    return now && now->PlacemarkViewModel->Latitude == moved.Lat;
+    const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
+    return reloadedPlacemark && reloadedPlacemark->PlacemarkViewModel->Latitude == colleaguesPosition.Lat;
   })) << "the scene shows the old position";
-  Field("Owner").SetText("City");
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const PlacemarkFullPtr recordAfter = Recorded();
-  EXPECT_EQ(recordAfter->Latitude, moved.Lat);
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
+  FindField("Owner").SetText("City");
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  const PlacemarkFullPtr recordAfter = LoadRecord();
+  EXPECT_EQ(recordAfter->Latitude, colleaguesPosition.Lat);
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), "City");
 
-  Open("Hydrant 3");
-  Server.Fail({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
-  Card->Preview->EditButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("InfoCard/attributes_failed"); }));
+  OpenCard("Hydrant 3");
+  Server.AddFault({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
+  Card->RecordSheet->EditButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == Localise("InfoCard/attributes_failed"); }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// Edits records whose heights are missing or wrong, or whose colours and captions are odd. Nothing else may change.
-TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
+// Edits an attribute, and then each vertex, of records with missing or wrong heights, or with unusual colours and
+// captions. All other values must stay the same.
+TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   Options->UpdateOptions(options);
-  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
-  const GeoCoordinate street(Site.Latitude + away.Latitude, Site.Longitude + away.Longitude);
-  Location->UpdateOriginLocation(street);
-  ASSERT_TRUE(Run(Scene->LoadSceneAfterProcessesStop(
-                      {"acme", "north", street, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
-                  .Result());
+  const GeoCoordinate streetOffset = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
+  const GeoCoordinate streetPosition(Site.Latitude + streetOffset.Latitude, Site.Longitude + streetOffset.Longitude);
+  LocationManager->UpdateOriginLocation(streetPosition);
+  ASSERT_TRUE(
+      Run(Scene->LoadSceneAfterProcessesStop(
+              {"acme", "north", streetPosition, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()}))
+          .Result());
   for (const char* title : {"Flat main", "Flat valve", "Main with a gap", "Main with a false bend", "Pipe with a gap",
                             "Pipe without an end", "Pale main", "Old chamber"}) {
     SCOPED_TRACE(title);
-    Open(title);
-    const PlacemarkFullPtr recordBefore = Recorded();
+    OpenCard(title);
+    const PlacemarkFullPtr recordBefore = LoadRecord();
     CameraObject->SetPosition(Scene->GeoCoordinateToWorld({recordBefore->Latitude, recordBefore->Longitude}) +
                               Vector3(0, USER_HEIGHT, -2));
     OpenForm();
-    Field("Remarks").SetText("Seen");
-    Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(IsClosed());
-    PlacemarkFullPtr recordAfter = Recorded();
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    FindField("Remarks").SetText("Seen");
+    Card->ObjectForm->DoneButton->Click();
+    ASSERT_TRUE(WaitUntilCardCloses());
+    PlacemarkFullPtr recordAfter = LoadRecord();
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
     for (std::size_t i = 0; i < recordAfter->DynamicProperties.size(); ++i)
       if (recordAfter->DynamicProperties[i].first == "Remarks")
         recordAfter->DynamicProperties[i] = recordBefore->DynamicProperties[i];
@@ -219,210 +226,218 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       auto* point = dynamic_cast<PointGeometry*>(record->Geometry.get());
       return line ? std::span(line->Points) : std::span(point, 1);
     };
-    for (std::size_t vertex = 0; vertex < verticesOf(recordBefore).size(); ++vertex) {
-      SCOPED_TRACE(vertex);
-      const PlacemarkFullPtr previousRecord = Recorded();
-      const PointGeometry& oldVertex = verticesOf(previousRecord)[vertex];
-      Open(title);
-      const Vector3 ground = Scene->GeoCoordinateToWorld({oldVertex.Latitude, oldVertex.Longitude});
-      CameraObject->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
+    for (std::size_t vertexIndex = 0; vertexIndex < verticesOf(recordBefore).size(); ++vertexIndex) {
+      SCOPED_TRACE(vertexIndex);
+      const PlacemarkFullPtr recordBeforeMove = LoadRecord();
+      const PointGeometry& vertexBeforeMove = verticesOf(recordBeforeMove)[vertexIndex];
+      OpenCard(title);
+      const Vector3 groundPosition =
+          Scene->GeoCoordinateToWorld({vertexBeforeMove.Latitude, vertexBeforeMove.Longitude});
+      CameraObject->SetPosition(groundPosition + Vector3(0, USER_HEIGHT, -2));
       OpenForm();
-      if (auto* line = FindComponent<TemplateLineRenderer>()) {
-        CameraObject->SetPosition(ground + Vector3(0.5f, USER_HEIGHT, 0));
-        line->PointSelectedEvent.Invoke(static_cast<int>(vertex));
-        Rig.Wait(15);  // the pointer follows the user
-        Card->Placement->LineButtons[1]->Click();
+      if (auto* editedLine = FindComponent<TemplateLineRenderer>()) {
+        CameraObject->SetPosition(groundPosition + Vector3(0.5f, USER_HEIGHT, 0));
+        editedLine->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
+        Rig.Wait(15);  // by then, the placement pointer has followed the user
+        Card->ObjectForm->VertexButtons[1]->Click();
       } else {
-        Drag({0, 100}, {40, 300});  // not on the handle for heights
+        TapAndDrag({0, 100}, {40, 300});  // starts beside the handle that changes the height
       }
-      Card->Placement->DoneButton->Click();
-      ASSERT_TRUE(IsClosed());
-      recordAfter = Recorded();
-      PointGeometry& moved = verticesOf(recordAfter)[vertex];
-      EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}), 0.5,
-                  2 * CENTIMETRE);
-      if (ValidHeight(oldVertex.Altitude))
-        EXPECT_NEAR(*moved.Altitude, *oldVertex.Altitude, CENTIMETRE);  // the street is nearly horizontal
+      Card->ObjectForm->DoneButton->Click();
+      ASSERT_TRUE(WaitUntilCardCloses());
+      recordAfter = LoadRecord();
+      PointGeometry& movedVertex = verticesOf(recordAfter)[vertexIndex];
+      EXPECT_NEAR(DistanceBetween({movedVertex.Latitude, movedVertex.Longitude},
+                                  {vertexBeforeMove.Latitude, vertexBeforeMove.Longitude}),
+                  0.5, 2 * CENTIMETRE);
+      if (ValidHeight(vertexBeforeMove.Altitude))
+        EXPECT_NEAR(*movedVertex.Altitude, *vertexBeforeMove.Altitude, CENTIMETRE);  // the street is nearly horizontal
       else
-        EXPECT_EQ(moved.Altitude, oldVertex.Altitude);
-      moved = oldVertex;
-      recordAfter->Latitude = previousRecord->Latitude;
-      recordAfter->Longitude = previousRecord->Longitude;
-      if (ValidHeight(previousRecord->Altitude) && ValidHeight(oldVertex.Altitude))
-        recordAfter->Altitude = previousRecord->Altitude;
-      EXPECT_EQ(ToJson(*recordAfter), ToJson(*previousRecord));
+        EXPECT_EQ(movedVertex.Altitude, vertexBeforeMove.Altitude);
+      movedVertex = vertexBeforeMove;
+      recordAfter->Latitude = recordBeforeMove->Latitude;
+      recordAfter->Longitude = recordBeforeMove->Longitude;
+      if (ValidHeight(recordBeforeMove->Altitude) && ValidHeight(vertexBeforeMove.Altitude))
+        recordAfter->Altitude = recordBeforeMove->Altitude;
+      EXPECT_EQ(ToJson(*recordAfter), ToJson(*recordBeforeMove));
     }
   }
 }
 
-// The record has a height, but its geometry has none. The pointer must start where the object is shown.
-TEST_F(InfocardTest, StartsPointerAtShownPosition) {
+// The record has a height, but its geometry has none. The placement pointer must start at the height at which the scene
+// shows the object.
+TEST_F(InfocardTest, PlacementPointerStartsAtHeightOfObject) {
   CameraObject->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
-  Open("Flat valve");
+  OpenCard("Flat valve");
   OpenForm();
-  EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y, Shown->Placemark().Position().y, 0.05);
+  EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y, ShownPlacemark->Placemark().Position().y, 0.05);
 }
 
-TEST_F(InfocardTest, KeepsFormClosedAfterLateFailure) {
-  Open("Hydrant 3");
+TEST_F(InfocardTest, FormStaysClosedAfterLateSaveFailure) {
+  OpenCard("Hydrant 3");
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  Drag({0, 200});
-  Server.Fail({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
+  FindField("Remarks").SetText("Leaks");
+  TapAndDrag({0, 200});
+  Server.AddFault({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
-  ASSERT_TRUE(Card->Placement->Object().IsActive());
-  LeaveForm();
+  ASSERT_TRUE(Card->ObjectForm->Object().IsActive());
+  CancelForm();
   Server.ClearFaults();
-  ASSERT_TRUE(RunWithoutTime([&] { return Notices->Last() == "New position not saved. Try again."; }));
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Notifications->LastText() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
-  EXPECT_TRUE(Card->Preview->Object().IsActive());
-  EXPECT_FALSE(Card->Placement->Object().IsActive());
+  EXPECT_TRUE(Card->RecordSheet->Object().IsActive());
+  EXPECT_FALSE(Card->ObjectForm->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
-  std::vector<std::string> remarks;  // the card shows the saved values at once
-  for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
-    if (row->Key() == "Remarks") remarks.push_back(row->Value());
-  EXPECT_EQ(remarks, std::vector<std::string>{"Leaks"});
+  std::vector<std::string> shownRemarks;  // the attribute was saved, so the card must show its new value
+  for (const InfoRowController* row : Card->RecordSheet->Rows->Content->Object().GetAllInChildren<InfoRowController>())
+    if (row->Key() == "Remarks") shownRemarks.push_back(row->Value());
+  EXPECT_EQ(shownRemarks, std::vector<std::string>{"Leaks"});
 }
 
-TEST_F(InfocardTest, KeepsInputAfterLateResponse) {
-  Open("Hydrant 3");
+TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
+  OpenCard("Hydrant 3");
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
+  FindField("Remarks").SetText("Leaks");
+  Server.AddFault({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
   const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
   SetCurrentClock(clock);
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
   clock->PausesWhileBusy = true;
-  LeaveForm();
+  CancelForm();
   OpenForm();
-  Field("Remarks").SetText("Dry");
+  FindField("Remarks").SetText("Dry");
   Server.ClearFaults();
-  ASSERT_TRUE(RunWithoutTime(
-      [&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
+  ASSERT_TRUE(RunWithStoppedClock(
+      [&] { return Notifications->LastText() == Localise("SystemMessages/placemark_attributes_update_success"); }));
   Rig.RunFrames(5);
   ASSERT_TRUE(Card);
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Dry");
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
 }
 
-// The first move of the object must not be lost, even if its response is late or a failure.
+// The user moves the object again while its first move is still being saved. Both moves must be saved, even if the
+// first request fails.
 TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
-  for (const int lateStatus : {0, 500}) {
-    SCOPED_TRACE(lateStatus);
-    Open("Hydrant 3");
-    const auto recordBefore = Recorded();
+  for (const int delayedResponseStatus : {0, 500}) {
+    SCOPED_TRACE(delayedResponseStatus);
+    OpenCard("Hydrant 3");
+    const auto recordBefore = LoadRecord();
     OpenForm();
-    Notices->Texts.clear();
-    Field("Remarks").SetText(lateStatus == 0 ? "Leaks" : "Dry");
-    Drag({0, 200});
-    Server.Fail({.Path = "/position", .Status = lateStatus, .DelaySeconds = 600, .Times = 1});
+    Notifications->Texts.clear();
+    FindField("Remarks").SetText(delayedResponseStatus == 0 ? "Leaks" : "Dry");
+    TapAndDrag({0, 200});
+    Server.AddFault({.Path = "/position", .Status = delayedResponseStatus, .DelaySeconds = 600, .Times = 1});
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
-    Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(RunWithoutTime([&] {
-      return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success") &&
-             Server.DelayedRequests() > 0;
+    Card->ObjectForm->DoneButton->Click();
+    ASSERT_TRUE(RunWithStoppedClock([&] {
+      return Notifications->LastText() == Localise("SystemMessages/placemark_attributes_update_success") &&
+             Server.DelayedRequestCount() > 0;
     }));
     Rig.RunFrames(50, 1);
-    EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+    EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
     clock->PausesWhileBusy = true;
-    LeaveForm();
-    EXPECT_TRUE(Card->IsBeingChanged());
+    CancelForm();
+    EXPECT_TRUE(Card->IsRecordBeingChanged());
     OpenForm();
-    EXPECT_EQ(Field("Remarks").Text(), lateStatus == 0 ? "Leaks" : "Dry");
-    Drag({0, 200});
-    Card->Placement->DoneButton->Click();
+    EXPECT_EQ(FindField("Remarks").Text(), delayedResponseStatus == 0 ? "Leaks" : "Dry");
+    TapAndDrag({0, 200});
+    Card->ObjectForm->DoneButton->Click();
     Server.ClearFaults();
-    ASSERT_TRUE(RunWithoutTime([&] { return !Card; }));
-    const auto recordAfter = Recorded();
-    EXPECT_NEAR(
-        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 2,
-        0.05);
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
+    ASSERT_TRUE(RunWithStoppedClock([&] { return !Card; }));
+    const auto recordAfter = LoadRecord();
+    EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                                {recordAfter->Latitude, recordAfter->Longitude}),
+                2, 0.05);
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), delayedResponseStatus == 0 ? "Leaks" : "Dry");
   }
 }
 
-TEST_F(InfocardTest, ReloadsRecordIfOutcomeIsUnknown) {
-  Open("Hydrant 3");
-  const Vector3 positionBefore = Shown->Placemark().Position();
+TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
+  OpenCard("Hydrant 3");
+  const Vector3 positionBeforeMove = ShownPlacemark->Placemark().Position();
   OpenForm();
-  Drag({0, 200});
-  Server.Fail({.Path = "/position", .IsResponseLost = true, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
+  TapAndDrag({0, 200});
+  Server.AddFault({.Path = "/position", .IsResponseLost = true, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
   EXPECT_TRUE(Rig.RunUntil([&] {
-    const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
-    return now && std::abs(glm::distance(now->Placemark().Position(), positionBefore) - 1) < CENTIMETRE;
+    const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
+    return reloadedPlacemark &&
+           std::abs(glm::distance(reloadedPlacemark->Placemark().Position(), positionBeforeMove) - 1) < CENTIMETRE;
   }));
-  LeaveForm();
+  CancelForm();
 
-  Server.Fail({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
+  Server.AddFault({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->RecordSheet->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
+  ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
-  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  EXPECT_EQ(Notifications->LastText(), "The object was deleted.");
 }
 
-TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
-  Open("Hydrant 3");
+TEST_F(InfocardTest, SavingFormKeepsColleaguesChanges) {
+  OpenCard("Hydrant 3");
   OpenForm();
-  const PlacemarkFullPtr recordBefore = Recorded();
-  Run(Colleague().UpdatePlacemarkAttributes(Layer(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition movedDown{recordBefore->Latitude, recordBefore->Longitude,
-                              recordBefore->Altitude.value_or(0) - 0.7};
-  Run(Colleague().EditPosition(Layer(), recordBefore->Id, std::make_shared<PointDto>(movedDown, std::nullopt))).Wait();
-  Field("Owner").SetText("City");
-  Drag({0, 200});
+  const PlacemarkFullPtr recordBefore = LoadRecord();
+  Run(ColleaguesApi().UpdatePlacemarkAttributes(LayerAddress(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition loweredPosition{recordBefore->Latitude, recordBefore->Longitude,
+                                    recordBefore->Altitude.value_or(0) - 0.7};
+  Run(ColleaguesApi().EditPosition(LayerAddress(), recordBefore->Id,
+                                   std::make_shared<PointDto>(loweredPosition, std::nullopt)))
+      .Wait();
+  FindField("Owner").SetText("City");
+  TapAndDrag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
-    Server.Fail({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  const PlacemarkFullPtr recordAfter = Recorded();
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
-  EXPECT_NEAR(
-      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
-      CENTIMETRE);
-  EXPECT_NEAR(recordAfter->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
-  Open("Hydrant 3");
-  EXPECT_EQ(Row("Remarks"), "Leaks");
+    Server.AddFault({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  const PlacemarkFullPtr recordAfter = LoadRecord();
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Owner"), "City");
+  EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                              {recordAfter->Latitude, recordAfter->Longitude}),
+              1, CENTIMETRE);
+  EXPECT_NEAR(recordAfter->Altitude.value_or(0), *loweredPosition.AltOrNull, CENTIMETRE);
+  OpenCard("Hydrant 3");
+  EXPECT_EQ(RowValue("Remarks"), "Leaks");
 }
 
 TEST_F(InfocardTest, ShowsChangesStoredAfterGatewayTimeout) {
-  Open("Hydrant 3");
+  OpenCard("Hydrant 3");
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  LeaveForm();
+  FindField("Remarks").SetText("Leaks");
+  Server.AddFault(
+      {.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 600, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  CancelForm();
   Rig.Wait(5);
-  EXPECT_NE(Row("Remarks"), "Leaks");
+  EXPECT_NE(RowValue("Remarks"), "Leaks");
   Server.ClearFaults();
   Rig.Wait(15);
-  EXPECT_EQ(Row("Remarks"), "Leaks");
+  EXPECT_EQ(RowValue("Remarks"), "Leaks");
 }
 
 TEST_F(InfocardTest, RemovesDeletedObjectAfterCardWasClosed) {
-  Open("Hydrant 3");
-  Server.Fail({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
+  OpenCard("Hydrant 3");
+  Server.AddFault({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
+  ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Destroy(Ref<SceneObject>(&Card->Object()));
   Rig.RunFrames(5);
   Server.ClearFaults();
@@ -432,93 +447,94 @@ TEST_F(InfocardTest, RemovesDeletedObjectAfterCardWasClosed) {
 
 TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   const std::string deletedMessage = Localise("SystemMessages/gone_from_record");
-  const auto deleteByColleague = [&] {
-    Run(Colleague().DeletePlacemark(Layer(), Shown->PlacemarkViewModel->Id)).Wait();
+  const auto deleteAsColleague = [&] {
+    Run(ColleaguesApi().DeletePlacemark(LayerAddress(), ShownPlacemark->PlacemarkViewModel->Id)).Wait();
   };
-  Open("Hydrant 3");
-  deleteByColleague();
-  Card->Preview->EditButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), deletedMessage);
+  OpenCard("Hydrant 3");
+  deleteAsColleague();
+  Card->RecordSheet->EditButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(Notifications->LastText(), deletedMessage);
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 
-  Open("Hydrant 4");
+  OpenCard("Hydrant 4");
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  deleteByColleague();
+  FindField("Remarks").SetText("Leaks");
+  deleteAsColleague();
   for (int attempt = 0; attempt < 2; ++attempt) {
-    Notices->Texts.clear();
-    Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
+    Notifications->Texts.clear();
+    Card->ObjectForm->DoneButton->Click();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
     Rig.Wait(1);
-    EXPECT_EQ(Notices->Texts.front(), deletedMessage);
-    EXPECT_EQ(Field("Remarks").Text(), "Leaks");
+    EXPECT_EQ(Notifications->Texts.front(), deletedMessage);
+    EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
     EXPECT_FALSE(FindPlacemark("Hydrant 4"));
   }
   Card->CancelButton->Click();
-  ASSERT_TRUE(IsClosed());
+  ASSERT_TRUE(WaitUntilCardCloses());
 
-  Open("Hydrant 5");
-  deleteByColleague();
+  OpenCard("Hydrant 5");
+  deleteAsColleague();
   Card->DeletePlacemark();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_deletion_success"));
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/placemark_deletion_success"));
   EXPECT_FALSE(FindPlacemark("Hydrant 5"));
 }
 
 TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
-  Open("Hydrant 3");
+  OpenCard("Hydrant 3");
   OpenForm();
-  PlacemarkFullDataViewModel then = *Recorded();
-  then.DynamicProperties.insert(then.DynamicProperties.begin(), {"Gone", "x"});
-  then.DescriptionData.insert(then.DescriptionData.begin(), {"Gone", "x"});
-  JsonMap<AttributeInfoViewModel> infos = Card->Placement->Model().AttributesInfos;
-  infos.insert(infos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->Placement->UpdateAttributes(infos, then);
-  Field("Gone").SetText("y");
-  Field("Remarks").SetText("Leaks");
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_attributes_update_failed"));
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->Placement->Attributes->FieldsContainer->FindChild("Gone"); }));
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Leaks");
+  PlacemarkFullDataViewModel recordWithExtraAttribute = *LoadRecord();
+  recordWithExtraAttribute.DynamicProperties.insert(recordWithExtraAttribute.DynamicProperties.begin(), {"Gone", "x"});
+  recordWithExtraAttribute.DescriptionData.insert(recordWithExtraAttribute.DescriptionData.begin(), {"Gone", "x"});
+  JsonMap<AttributeInfoViewModel> attributesInfos = Card->ObjectForm->Model().AttributesInfos;
+  attributesInfos.insert(attributesInfos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
+  Card->ObjectForm->ReplaceFormFields(attributesInfos, recordWithExtraAttribute);
+  FindField("Gone").SetText("y");
+  FindField("Remarks").SetText("Leaks");
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/placemark_attributes_update_failed"));
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->ObjectForm->Attributes->FieldsContainer->FindChild("Gone"); }));
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Leaks");
 }
 
 TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
-  Open("Hydrant 3");
-  Server.Fail({.Path = "/deletions", .Status = 409, .Times = 1});
+  OpenCard("Hydrant 3");
+  Server.AddFault({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "Object not deleted. Try again."; }));
-  EXPECT_TRUE(Card->Preview->Object().IsActive());
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == "Object not deleted. Try again."; }));
+  EXPECT_TRUE(Card->RecordSheet->Object().IsActive());
   EXPECT_TRUE(FindPlacemark("Hydrant 3"));
   Card->DeletePlacemark();
-  ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), "The object was deleted.");
+  ASSERT_TRUE(WaitUntilCardCloses());
+  EXPECT_EQ(Notifications->LastText(), "The object was deleted.");
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
 // The user may have tapped the cross instead of the button beside it, so the form asks before it discards input.
 TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
-  Open("Hydrant 3");
+  OpenCard("Hydrant 3");
   OpenForm();
   Card->CancelButton->Click();
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard) << "nothing was changed";
   OpenForm();
-  Field("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .Status = 500, .Times = 1});
-  Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  LeaveForm(false);
-  EXPECT_EQ(Field("Remarks").Text(), "Leaks");
-  LeaveForm();
+  FindField("Remarks").SetText("Leaks");
+  Server.AddFault({.Path = "/attributes?", .Status = 500, .Times = 1});
+  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  CancelForm(false);
+  EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
+  CancelForm();
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// If another user takes over the phone, the card is destroyed without being closed. Its pointer must also disappear.
-TEST_F(InfocardTest, DestroysPointerWithCard) {
-  Open("Hydrant 3");
+// If another user takes over the phone, the card is destroyed without being closed. Its placement pointer must also
+// disappear.
+TEST_F(InfocardTest, DestroyingCardRemovesPlacementPointer) {
+  OpenCard("Hydrant 3");
   OpenForm();
   EXPECT_TRUE(FindComponent<TemplatePointer>());
   Destroy(Ref<SceneObject>(&Card->Object()));
@@ -530,46 +546,47 @@ TEST_F(InfocardTest, DestroysPointerWithCard) {
 TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
   for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
     SCOPED_TRACE(title);
-    Open(title);
-    const PlacemarkFullPtr recordBefore = Recorded();
+    OpenCard(title);
+    const PlacemarkFullPtr recordBefore = LoadRecord();
     CameraObject->SetPosition(Scene->GeoCoordinateToWorld({recordBefore->Latitude, recordBefore->Longitude}) +
                               Vector3(0.5f, USER_HEIGHT, 0));
     OpenForm();
-    Field("Remarks").SetText("Seen");
+    FindField("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
       FindComponent<TemplateLineRenderer>()->PointSelectedEvent.Invoke(0);
-      Card->Placement->LineButtons[1]->Click();
+      Card->ObjectForm->VertexButtons[1]->Click();
     } else {
-      Card->Placement->GnssButton->Click();
+      Card->ObjectForm->GnssButton->Click();
     }
-    Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(IsClosed());
-    const PlacemarkFullPtr recordAfter = Recorded();
-    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
-    EXPECT_NEAR(
-        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}),
-        0.5, CENTIMETRE);
+    Card->ObjectForm->DoneButton->Click();
+    ASSERT_TRUE(WaitUntilCardCloses());
+    const PlacemarkFullPtr recordAfter = LoadRecord();
+    EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    EXPECT_NEAR(DistanceBetween({recordBefore->Latitude, recordBefore->Longitude},
+                                {recordAfter->Latitude, recordAfter->Longitude}),
+                0.5, CENTIMETRE);
     EXPECT_EQ(recordAfter->ObjectType, ObjectType::Unknown);
   }
 }
 
 TEST_F(InfocardTest, RefusesToEditDistantObjects) {
-  Open("Hydrant 3");
+  OpenCard("Hydrant 3");
   CameraObject->SetPosition(CameraObject->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
   const std::string tooFarMessage = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
-  EXPECT_EQ(Notices->Last(), tooFarMessage);
-  EXPECT_EQ(Requested("attributesinfo"), 0);
-  Notices->Texts.clear();
-  SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // as if the scene had been reloaded at another place
+  EXPECT_EQ(Notifications->LastText(), tooFarMessage);
+  EXPECT_EQ(RequestCount("attributesinfo"), 0);
+  Notifications->Texts.clear();
+  // The object is no longer in the scene, as if the scene had been reloaded at another place.
+  SingletonOf<IPlacemarksManager>().DeletePlacemark(*ShownPlacemark);
   Card->OnEditButtonClick();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFarMessage; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Notifications->LastText() == tooFarMessage; }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 
-  Open("Sewer");  // 180 m long, with vertices only at its ends
+  OpenCard("Sewer");  // 180 m long, with vertices only at its ends
   CameraObject->SetPosition({0, 0, 0});
   Card->OnEditButtonClick();
-  EXPECT_EQ(Notices->Last(), Localise("InfoCard/edit_at_a_corner"));
+  EXPECT_EQ(Notifications->LastText(), Localise("InfoCard/edit_at_a_corner"));
 }
 
 TEST(InfoCardValueTest, ShowsTimestampsAsDates) {
@@ -579,10 +596,10 @@ TEST(InfoCardValueTest, ShowsTimestampsAsDates) {
                                                        {"abcdefghijk", "abcdefghijk"},
                                                        {"-86400000000", "1967-04-07"},
                                                        {"-1546300800000", "1921-01-01"},
-                                                       {"1617235200123", "2021-04-01"},  // from a computer's clock
+                                                       {"1617235200123", "2021-04-01"},  // with milliseconds
                                                        {"08001111999", "08001111999"},   // a phone number
                                                        {"2000012345678", "2033-05-18 (2000012345678)"}};
-  for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCard::ShownValue(value), shown);
+  for (const auto& [value, expectedText] : cases) EXPECT_EQ(InfoCard::FormatValue(value), expectedText);
 }
 
 }  // namespace

@@ -7,9 +7,9 @@
 namespace plom {
 namespace {
 
-struct TestLayers : Component, ISceneLayersManager {
+struct TestLayersManager : Component, ISceneLayersManager {
   SceneLayersOptions Options{Guid::New(), "default"};
-  int Changes = 0;
+  int LayerChangeCount = 0;
   const SceneLayersOptions& GetSceneLayersOptions() override { return Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
@@ -17,7 +17,7 @@ struct TestLayers : Component, ISceneLayersManager {
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid> layers, std::vector<Guid> active,
                             LayersGroup group) override {
-    ++Changes;
+    ++LayerChangeCount;
     Options.SetGroup(group, std::move(layers), std::move(active));
   }
 };
@@ -30,70 +30,71 @@ class MenusTest : public PlomTest {
     company->TeamSlug = "default";
     for (const char* name : {"Water", "Gas", "Sewer"}) company->Layers.push_back({Guid::New(), name, false, "#00FF00"});
     Company = company;
-    Layers = &SceneObject::Create("Layers")->Add<TestLayers>();
-    std::vector<Guid> ids;
-    for (const auto& layer : Company->Layers) ids.push_back(layer.Id);
-    Layers->Options.SetGroup(LayersGroup::All, ids, ids);
+    Layers = &SceneObject::Create("Layers")->Add<TestLayersManager>();
+    std::vector<Guid> allLayerIds;
+    for (const auto& layer : Company->Layers) allLayerIds.push_back(layer.Id);
+    Layers->Options.SetGroup(LayersGroup::All, allLayerIds, allLayerIds);
   }
 
   CompanyPtr Company;
-  Ref<TestLayers> Layers;
+  Ref<TestLayersManager> Layers;
 };
 
 TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   Session->SetProperty("ActiveCompany", Company);
   auto& menu = OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "Layers");
-  const auto buttons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
-  ASSERT_EQ(buttons.size(), 3u);
-  const auto label = [&] { return menu.SelectAllButton->Object().GetInChildren<TextGraphic>()->Text(); };
-  EXPECT_EQ(label(), "Deselect all");
-  buttons[1]->SetState(false);
-  EXPECT_EQ(label(), "Select all");
-  buttons[1]->SetState(true);
+  const auto layerButtons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
+  ASSERT_EQ(layerButtons.size(), 3u);
+  const auto selectAllLabel = [&] { return menu.SelectAllButton->Object().GetInChildren<TextGraphic>()->Text(); };
+  EXPECT_EQ(selectAllLabel(), "Deselect all");
+  layerButtons[1]->SetState(false);
+  EXPECT_EQ(selectAllLabel(), "Select all");
+  layerButtons[1]->SetState(true);
   menu.UpdateLayersState();
-  EXPECT_EQ(Layers->Changes, 0);  // no layer has changed
+  EXPECT_EQ(Layers->LayerChangeCount, 0);  // the user has switched a layer off and on again
 
   menu.SelectAllButton->Click();
-  buttons[2]->SetState(true);
-  EXPECT_EQ(Layers->Changes, 0);
+  layerButtons[2]->SetState(true);
+  EXPECT_EQ(Layers->LayerChangeCount, 0);
   menu.PanelHiddenHandler();
   EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
-  menu.UpdateLayersState();  // called again when the menu is destroyed
-  EXPECT_EQ(Layers->Changes, 1);
+  menu.UpdateLayersState();  // a second call must not apply the same changes again
+  EXPECT_EQ(Layers->LayerChangeCount, 1);
 }
 
-TEST_F(MenusTest, MainMenuWorksWithoutCompany) {
-  const auto options = std::make_shared<ApplicationOptionsManager>(
+TEST_F(MenusTest, OptionsButtonWorksWithoutCompany) {
+  const auto optionsManager = std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
   auto& menu = OpenScreen<MainMenuController>(&BuildMainMenu, "Menu");
-  menu.Show(options, nullptr, false);
-  std::string requests;
-  menu.OnOptionsMenuRequested.AddListener(Owner.Get(), [&] { requests += "options "; });
-  menu.OnSurfaceOffsetRequested.AddListener(Owner.Get(), [&] { requests += "offset "; });
+  menu.Show(optionsManager, nullptr, false);
+  std::string raisedRequests;
+  menu.OnOptionsMenuRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "options "; });
+  menu.OnSurfaceOffsetRequested.AddListener(RoutineHost.Get(), [&] { raisedRequests += "offset "; });
   const SceneObject& tiles = *menu.Content->FindChild("Requests");
   LayOutNow(menu.Object());
-  for (const char* tile : {"Options", "SurfaceOffset"})  // SurfaceOffset is enabled only in the scene
-    Rig.Tap(RectOf(*tiles.FindChild(tile)).ScreenRectangle().Centre());
-  EXPECT_EQ(requests, "options ");
+  // Taps two buttons. SurfaceOffset is disabled, because the menu was not opened over the scene.
+  for (const char* tileName : {"Options", "SurfaceOffset"})
+    Rig.Tap(RectOf(*tiles.FindChild(tileName)).ScreenRectangle().Centre());
+  EXPECT_EQ(raisedRequests, "options ");
   EXPECT_FALSE(menu.Content->FindChild("CompanyButton"));
 }
 
-TEST_F(MenusTest, StoresElevationModeAsTwoFlags) {
-  MainMenuOptionsController options(std::make_shared<ApplicationOptionsManager>(
+TEST_F(MenusTest, ConvertsElevationModeToFlagsAndBack) {
+  MainMenuOptionsController menuOptions(std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties()));
   const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},
                                                       {ElevationMode::FixedHeight, true, false},
                                                       {ElevationMode::None, false, false}};
-  for (const auto& [mode, isFixed, isDriftAdjusted] : cases) {
-    options.UpdateElevationMode(mode);
-    EXPECT_EQ(options.Options.IsFixedHeightEnabled, isFixed);
-    EXPECT_EQ(options.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjusted);
-    EXPECT_EQ(options.GetCurrentElevationMode(), mode);
+  for (const auto& [elevationMode, isFixedHeightEnabled, isDriftAdjustmentEnabled] : cases) {
+    menuOptions.UpdateElevationMode(elevationMode);
+    EXPECT_EQ(menuOptions.Options.IsFixedHeightEnabled, isFixedHeightEnabled);
+    EXPECT_EQ(menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjustmentEnabled);
+    EXPECT_EQ(menuOptions.GetCurrentElevationMode(), elevationMode);
   }
-  options.Options.IsFixedHeightEnabled = options.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
-  EXPECT_EQ(options.GetCurrentElevationMode(), ElevationMode::FixedHeight);
+  menuOptions.Options.IsFixedHeightEnabled = menuOptions.Options.IsAutoVerticalDriftAdjustmentEnabled = true;
+  EXPECT_EQ(menuOptions.GetCurrentElevationMode(), ElevationMode::FixedHeight);
 }
 
 }  // namespace

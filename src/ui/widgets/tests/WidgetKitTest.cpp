@@ -23,7 +23,7 @@ namespace {
 
 class WidgetKit : public PlomTest {
  protected:
-  const std::shared_ptr<TestScreen> Screen = Phone.Screen;
+  const std::shared_ptr<TestScreen> PhoneScreen = Phone.Screen;
   Ref<SceneObject> Root;
 
   void SetUp() override {
@@ -32,37 +32,37 @@ class WidgetKit : public PlomTest {
     Root->Add<Canvas>();
   }
   static Vector2 Centre(const Component& widget) { return RectOf(widget.Object()).ScreenRectangle().Centre(); }
-  void Turn(ScreenOrientation orientation) {
-    Screen->Turn(orientation);
+  void TurnPhone(ScreenOrientation orientation) {
+    PhoneScreen->Turn(orientation);
     Rig.RunFrames(4);
   }
 };
 
 TEST_F(WidgetKit, ShowsScreenVariantForOrientation) {
-  auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
+  auto& orientationController = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
-  int changes = 0;
-  const auto token =
-      controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
-  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
-  Turn(ScreenOrientation::LandscapeLeft);
-  EXPECT_EQ(changes, 0);  // no event while hidden
-  controller.ShowMenu();
-  EXPECT_EQ(controller.CurrentMenu()->Tag(), "l");
-  EXPECT_TRUE(controller.CurrentMenu()->IsActive());
-  Turn(ScreenOrientation::UpsideDown);
-  EXPECT_EQ(changes, 10);
-  EXPECT_EQ(controller.PreviousMenu()->Tag(), "l");
-  controller.Hide();
-  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
+  int orientationChangeSum = 0;  // a change to landscape adds 1, a change to portrait adds 10
+  const auto subscription = orientationController.OrientationChanged.Subscribe(
+      [&](SceneObject& menu) { orientationChangeSum += menu.Tag() == "l" ? 1 : 10; });
+  EXPECT_FALSE(orientationController.CurrentMenu()->IsActive());
+  TurnPhone(ScreenOrientation::LandscapeLeft);
+  EXPECT_EQ(orientationChangeSum, 0);  // no event while the screen is hidden
+  orientationController.ShowMenu();
+  EXPECT_EQ(orientationController.CurrentMenu()->Tag(), "l");
+  EXPECT_TRUE(orientationController.CurrentMenu()->IsActive());
+  TurnPhone(ScreenOrientation::UpsideDown);
+  EXPECT_EQ(orientationChangeSum, 10);
+  EXPECT_EQ(orientationController.PreviousMenu()->Tag(), "l");
+  orientationController.Hide();
+  EXPECT_FALSE(orientationController.CurrentMenu()->IsActive());
   EXPECT_EQ(Rig.LogCount("Orientation changed to PortraitUpsideDown"), 1);
 
-  const auto portrait = SceneObject::Create("p"), landscape = SceneObject::Create("l");
-  auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portrait, landscape);
-  EXPECT_TRUE(portrait->IsActive() && !landscape->IsActive());
-  Turn(ScreenOrientation::LandscapeRight);
-  EXPECT_EQ(switcher.CurrentMenu(), landscape.Get());
-  EXPECT_FALSE(portrait->IsActive());
+  const auto portraitScreen = SceneObject::Create("p"), landscapeScreen = SceneObject::Create("l");
+  auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portraitScreen, landscapeScreen);
+  EXPECT_TRUE(portraitScreen->IsActive() && !landscapeScreen->IsActive());
+  TurnPhone(ScreenOrientation::LandscapeRight);
+  EXPECT_EQ(switcher.CurrentMenu(), landscapeScreen.Get());
+  EXPECT_FALSE(portraitScreen->IsActive());
 }
 
 SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
@@ -71,12 +71,13 @@ SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
                RectOf(object).SetSizeDelta({400, 400});
                object.Add<ImageGraphic>();
                auto& screen = object.Add<SwipeUpScreen>();
-               const auto clip = [](const char* name) {
+               const auto createClip = [](const char* name) {
                  return AnimationClip{.Name = name, .Tracks = {{[](float) {}, {{0, 0}, {0.5, 1}}}}, .Events = {}};
                };
-               screen.Scenarios.emplace_back(std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, clip("up")},
-                                                                               {SwipeDirection::Down, clip("down")}},
-                                             "Only");
+               screen.Scenarios.emplace_back(
+                   std::vector<SwipeAnimationEntity>{{SwipeDirection::Up, createClip("up")},
+                                                     {SwipeDirection::Down, createClip("down")}},
+                   "Only");
                screen.Scenarios.front().DefaultPositionPreset.SizeDelta = Vector2(0);
              },
              "swipe", &root)
@@ -85,193 +86,194 @@ SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
 
 TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   auto& screen = AddSwipeScreen(*Root);
-  const auto blocker = SceneObject::Create("blocker");
-  screen.InteractionBlocker = blocker;
+  const auto interactionBlocker = SceneObject::Create("blocker");
+  screen.InteractionBlocker = interactionBlocker;
   Rig.RunFrames();
-  const auto flick = [&](float pixels) {
+  const auto flickVertically = [&](float pixels) {
     Rig.Press({200, 400});
-    Rig.Lift({200, 400 + pixels});
+    Rig.Release({200, 400 + pixels});
   };
-  flick(-310);
-  EXPECT_FALSE(blocker->IsActive());  // the flick down is ignored, as the screen is closed already
-  flick(310);
-  EXPECT_TRUE(blocker->IsActive());
+  flickVertically(-310);
+  EXPECT_FALSE(interactionBlocker->IsActive());  // the flick down has no effect, because the screen is closed already
+  flickVertically(310);
+  EXPECT_TRUE(interactionBlocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_TRUE(screen.AlreadySwiped());
-  EXPECT_FALSE(blocker->IsActive());
-  flick(-310);
+  EXPECT_FALSE(interactionBlocker->IsActive());
+  flickVertically(-310);
   screen.Object().SetActive(false);  // hidden while it moves
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   screen.Object().SetActive(true);
-  EXPECT_TRUE(blocker->IsActive());
+  EXPECT_TRUE(interactionBlocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
-  EXPECT_FALSE(blocker->IsActive());
-  for (int frames = 0; frames < 18; ++frames) {  // hides the screen in each frame of its movement
-    const bool wasUp = screen.AlreadySwiped();
+  EXPECT_FALSE(interactionBlocker->IsActive());
+  // Hides the moving screen after 0 to 17 frames.
+  for (int framesUntilHidden = 0; framesUntilHidden < 18; ++framesUntilHidden) {
+    const bool wasScreenOpen = screen.AlreadySwiped();
     screen.Swipe();
-    screen.StartTimer("turn", frames * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
-    Rig.RunFrames(frames + 1);
+    screen.StartTimer("turn", framesUntilHidden * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
+    Rig.RunFrames(framesUntilHidden + 1);
     screen.Swipe();
-    EXPECT_FALSE(blocker->IsActive());  // a hidden screen does not block
+    EXPECT_FALSE(interactionBlocker->IsActive());  // a hidden screen does not block
     screen.Object().SetActive(true);
     Rig.Wait(0.7);
-    EXPECT_NE(screen.AlreadySwiped(), wasUp) << frames;
-    EXPECT_FALSE(blocker->IsActive());
+    EXPECT_NE(screen.AlreadySwiped(), wasScreenOpen) << framesUntilHidden;
+    EXPECT_FALSE(interactionBlocker->IsActive());
   }
   {
-    const auto token = screen.SwipeEnded.Subscribe(
+    const auto subscription = screen.SwipeEnded.Subscribe(
         [&](SwipeDirection direction) { direction == SwipeDirection::Up ? screen.ForcedStop() : void(); });
-    flick(310);
+    flickVertically(310);
     Rig.Wait(0.7);
     EXPECT_FALSE(screen.AlreadySwiped());
   }
-  flick(310);
+  flickVertically(310);
   screen.ForcedStop();
-  EXPECT_FALSE(blocker->IsActive());
+  EXPECT_FALSE(interactionBlocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
   EXPECT_EQ(Rig.LogCount("No one scenario with name nothing is not found"), 1);
 }
 
 TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
-  auto& rect = RectOf(AddRectangle(*Root, "panel")).Stretch();
-  auto& animator = rect.Object().Add<UIAnimator>();
+  auto& panelRect = RectOf(AddRectangle(*Root, "panel")).FillParent();
+  auto& animator = panelRect.Object().Add<UIAnimator>();
   animator.Initialize(true);
-  EXPECT_EQ(rect.Size().y, 0);
+  EXPECT_EQ(panelRect.Size().y, 0);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 400);
+  EXPECT_EQ(panelRect.Size().y, 400);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
   Rig.RunFrames(5);
-  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // ignored, as the panel is higher already
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // no effect, because the panel is higher already
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 800);
+  EXPECT_EQ(panelRect.Size().y, 800);
   animator.FadeInInstantly(OccupiedArea::None);
   animator.FadeInInstantly(OccupiedArea::FullScreen);
-  EXPECT_EQ(rect.Size().y, 800);
+  EXPECT_EQ(panelRect.Size().y, 800);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::None));
   Rig.Wait(2);
-  EXPECT_EQ(rect.Size().y, 0);
+  EXPECT_EQ(panelRect.Size().y, 0);
 }
 
 TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.MainCanvasRect = &RectOf(*Root);
-  lifter.InteractionBlocker = SceneObject::Create("blocker");
-  auto& field = RectOf(AddRectangle(screen.Object(), "field"))
-                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.MainCanvasRect = &RectOf(*Root);
+  screenMover.InteractionBlocker = SceneObject::Create("blocker");
+  // The field's lower edge is 50 pixels above the screen's lower edge.
+  auto& field = RectOf(AddRectangle(screen.Object(), "field")).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -700});
   struct Case {
     const char* Name;
-    float Keyboard;
-    float PixelsPerStep;  // by which the keyboard rises between two checks
+    float KeyboardHeight;
+    float KeyboardRisePerCheck;  // how far the keyboard rises between two checks, in pixels
     float LiftedPixels;
   };
-  for (const auto& [name, keyboard, pixelsPerStep, liftedPixels] :
+  for (const auto& [name, keyboardHeight, keyboardRisePerCheck, liftedPixels] :
        {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250}, Case{"short", 100, 100, 50},
         Case{"floating", 0, 0, 0}}) {
-    Screen->KeyboardPixels = keyboard;
-    Screen->KeyboardPixelsPerStep = pixelsPerStep;
-    Screen->IsKeyboardOpen = true;
-    lifter.PlaceFieldAboveKeyboard(&field);
-    EXPECT_TRUE(Screen->IsLocked);
-    EXPECT_TRUE(lifter.InteractionBlocker->IsActive());
-    Rig.Wait(keyboard > 0 ? 0.7 : 2.7);
-    EXPECT_FALSE(lifter.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
+    PhoneScreen->KeyboardPixels = keyboardHeight;
+    PhoneScreen->KeyboardPixelsPerStep = keyboardRisePerCheck;
+    PhoneScreen->IsKeyboardOpen = true;
+    screenMover.PlaceFieldAboveKeyboard(&field);
+    EXPECT_TRUE(PhoneScreen->IsOrientationLocked);
+    EXPECT_TRUE(screenMover.InteractionBlocker->IsActive());
+    Rig.Wait(keyboardHeight > 0 ? 0.7 : 2.7);
+    EXPECT_FALSE(screenMover.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
     EXPECT_NEAR(screen.AnchoredPosition().y, liftedPixels, 0.5) << name;
-    lifter.ReplaceFieldToDefaultPosition();
+    screenMover.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
-    EXPECT_FALSE(Screen->IsLocked);
-    Screen->IsKeyboardOpen = false;
-    EXPECT_EQ(Screen->KeyboardHeight(), 0);
+    EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
+    PhoneScreen->IsKeyboardOpen = false;
+    EXPECT_EQ(PhoneScreen->KeyboardHeight(), 0);
   }
-  Screen->KeyboardPixels = Screen->KeyboardPixelsPerStep = 300;
-  Screen->IsKeyboardOpen = true;
-  lifter.PlaceFieldAboveKeyboard(&field);
+  PhoneScreen->KeyboardPixels = PhoneScreen->KeyboardPixelsPerStep = 300;
+  PhoneScreen->IsKeyboardOpen = true;
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // must not change where the screen moves back to
-  lifter.ReplaceFieldToDefaultPosition();
+  PhoneScreen->Turn(ScreenOrientation::LandscapeLeft);  // the rotation must not prevent the screen from moving back
+  screenMover.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
-  Turn(ScreenOrientation::Portrait);
-  screen.SetAnchoredPosition({0, 40});  // other code has moved the screen, not the lifter
-  lifter.PlaceFieldAboveKeyboard(&field);
-  lifter.ReplaceFieldToDefaultPosition();  // before the lifter has moved anything
+  TurnPhone(ScreenOrientation::Portrait);
+  screen.SetAnchoredPosition({0, 40});  // other code has moved the screen
+  screenMover.PlaceFieldAboveKeyboard(&field);
+  screenMover.ReplaceFieldToDefaultPosition();  // called before screenMover has moved the screen up
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
-  lifter.PlaceFieldAboveKeyboard(&field);
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
   Destroy(Ref<SceneObject>(&screen.Object()));
-  lifter.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
-  lifter.PlaceFieldAboveKeyboard(&field);
+  screenMover.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
+  screenMover.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
 }
 
-// If the user taps outside the edited field, the field loses its focus at once. But the screen must not move before the
-// release: otherwise, the tap would miss its target.
+// When the user taps outside the edited field, the field loses its focus at once. But the screen must not move back
+// before the release: otherwise, the tap would miss its target.
 TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.MainCanvasRect = &RectOf(*Root);
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.MainCanvasRect = &RectOf(*Root);
   const auto addField = [&](float top) {
     auto& field = AddInputField(screen.Object(), "field", "");
-    RectOf(field.Object()).Place({0.5f, 1}, {200, 50}, {0, top});
-    field.Focused.AddListener(&lifter, [&] { lifter.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
-    field.EditEnded.AddListener(&lifter, [&](const std::string&) { lifter.ReplaceFieldToDefaultPosition(); });
+    RectOf(field.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, top});
+    field.Focused.AddListener(&screenMover, [&] { screenMover.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
+    field.EditEnded.AddListener(&screenMover, [&](const std::string&) { screenMover.ReplaceFieldToDefaultPosition(); });
     return &field;
   };
   InputField* upperField = addField(-620);
   InputField* lowerField = addField(-700);
   auto& button = AddButton(screen.Object(), "button", "");
-  RectOf(button.Object()).Place({0.5f, 1}, {200, 50}, {0, -500});
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  RectOf(button.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -500});
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   lowerField->Focus();
   Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
-  const auto tap = [&](const Component& widget) {
-    const Vector2 position = Centre(widget);
-    Rig.Press(position);
+  const auto tapWidget = [&](const Component& widget) {
+    const Vector2 tapPosition = Centre(widget);
+    Rig.Press(tapPosition);
     Rig.RunFrames(3);
-    Rig.Lift(position);
+    Rig.Release(tapPosition);
   };
-  tap(*upperField);
+  tapWidget(*upperField);
   EXPECT_TRUE(upperField->IsFocused());
   Rig.Wait(0.7);
-  EXPECT_GT(Centre(*upperField).y, Screen->KeyboardHeight());
-  tap(button);
-  EXPECT_EQ(clicks, 1);
+  EXPECT_GT(Centre(*upperField).y, PhoneScreen->KeyboardHeight());
+  tapWidget(button);
+  EXPECT_EQ(clickCount, 1);
   Rig.RunFrames(2);
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
 }
 
-TEST_F(WidgetKit, ButtonMovesOnlyAfterTapEnds) {
+TEST_F(WidgetKit, TapClosingKeyboardStillHitsButton) {
   auto& screen = AddRectangle(*Root, "screen");
-  auto& area = Root->Add<CanvasSafeArea>();
-  area.SafeAreaRect = &RectOf(screen).Stretch();
-  area.AvoidsKeyboard = true;
+  auto& safeArea = Root->Add<CanvasSafeArea>();
+  safeArea.SafeAreaRect = &RectOf(screen).FillParent();
+  safeArea.AvoidsKeyboard = true;
   auto& field = AddInputField(screen, "field", "");
   auto& button = AddButton(screen, "button", "");
-  RectOf(button.Object()).Place({0.5f, 0}, {200, 50});
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  RectOf(button.Object()).PlaceAtAnchor({0.5f, 0}, {200, 50});
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   field.Focus();
   Rig.RunFrames(2);
-  const Vector2 position = Centre(button);
-  EXPECT_GT(position.y, Screen->KeyboardPixels);
-  Rig.Press(position);
+  const Vector2 tapPosition = Centre(button);
+  EXPECT_GT(tapPosition.y, PhoneScreen->KeyboardPixels);
+  Rig.Press(tapPosition);
   Rig.RunFrames(3);
-  EXPECT_FALSE(Screen->IsKeyboardOpen);
-  Rig.Lift(position);
-  EXPECT_EQ(clicks, 1);
+  EXPECT_FALSE(PhoneScreen->IsKeyboardOpen);
+  Rig.Release(tapPosition);
+  EXPECT_EQ(clickCount, 1);
   Rig.RunFrames();
-  EXPECT_LT(Centre(button).y, Screen->KeyboardPixels);
+  EXPECT_LT(Centre(button).y, PhoneScreen->KeyboardPixels);
 }
 
-TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
+TEST_F(WidgetKit, KeyboardHidesFooterOfLowSheet) {
   SceneObject& sheet = AddRectangle(*Root, "sheet");
   RectOf(sheet).SetSizeDelta({300, 140});
   SceneObject& list = AddScrollingList(sheet, "List", true);
@@ -279,15 +281,15 @@ TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
   auto& field = AddInputField(list, "field", "");
   const SceneObject& footer = AddFooter(sheet);
   const auto listHeight = [&] { return RectOf(*list.Parent()).Size().y; };
-  const float heightBefore = listHeight();
+  const float listHeightBefore = listHeight();
   field.Focus();
   Rig.RunFrames(2);
   EXPECT_FALSE(footer.IsActive());
-  EXPECT_GT(listHeight(), heightBefore + TOUCH_SIZE);
+  EXPECT_GT(listHeight(), listHeightBefore + TOUCH_TARGET_SIZE);
   field.Unfocus();
   Rig.RunFrames(2);
   EXPECT_TRUE(footer.IsActive());
-  EXPECT_EQ(listHeight(), heightBefore);
+  EXPECT_EQ(listHeight(), listHeightBefore);
 }
 
 TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
@@ -297,59 +299,59 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   for (int i = 0; i < 9; ++i) choices.emplace_back("Language " + std::to_string(i), i);
   dialog.OpenDialog(choices, 7, DialogType::LanguageSelection);
   Rig.RunFrames(3);
-  SceneObject* active = dialog.Content->Child(7);
-  EXPECT_TRUE(active->FindChild("Tick"));
-  const Rectangle window = RectOf(*dialog.Content->Parent()).ScreenRectangle();
-  EXPECT_TRUE(window.Contains(RectOf(*active).ScreenRectangle().Centre()));
+  SceneObject* currentChoiceRow = dialog.Content->Child(7);
+  EXPECT_TRUE(currentChoiceRow->FindChild("Tick"));
+  const Rectangle visibleArea = RectOf(*dialog.Content->Parent()).ScreenRectangle();
+  EXPECT_TRUE(visibleArea.Contains(RectOf(*currentChoiceRow).ScreenRectangle().Centre()));
 }
 
-TEST_F(WidgetKit, ScreenStaysIfItWasNotLifted) {
-  auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lifter = screen.Object().Add<AboveKeyboardField>();
-  lifter.ScreenRect = &screen;
-  lifter.ReplaceFieldToDefaultPosition();
+TEST_F(WidgetKit, MovesBackOnlyLiftedScreens) {
+  auto& screen = RectOf(AddRectangle(*Root, "screen")).FillParent();
+  auto& screenMover = screen.Object().Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &screen;
+  screenMover.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition(), Vector2(0));
 }
 
-TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
+TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
   auto& dialog = InstantiateWith(
                      [](SceneObject& object) {
-                       RectOf(object).Stretch();
+                       RectOf(object).FillParent();
                        auto& controller = object.Add<DialogWindowController>();
                        controller.Content = &AddRectangle(object, "Content");
                        controller.Content->Add<ListLayout>();
-                       controller.Row = [](SceneObject& content) -> DialogField& {
+                       controller.CreateRow = [](SceneObject& content) -> DialogField& {
                          return AddButton(content, "row", "").Object().Add<DialogField>();
                        };
-                       controller.Separator = [](SceneObject& content) -> SceneObject& {
+                       controller.CreateSeparator = [](SceneObject& content) -> SceneObject& {
                          return AddRectangle(content, "separator");
                        };
                      },
                      "dialog", Root.Get())
                      ->Get<DialogWindowController>()[0];
   dialog.Object().SetActive(false);
-  const auto addRow = [&](DialogType type) -> OptionWithDialog& {
+  const auto addOptionRow = [&](DialogType type) -> OptionWithDialog& {
     auto& button = AddButton(*Root, "option", "");
     auto& text = *button.Object().GetInChildren<TextGraphic>();
     return InstantiateWith(
                [&](SceneObject& object) {
                  auto& option = object.Add<OptionWithDialog>();
                  option.Dialog = &dialog;
-                 option.StateName = &text;
+                 option.ChoiceText = &text;
                  option.Init({{"A", 1}, {"B", 2}, {"C", 3}}, 2, type);
                },
                "row", Root.Get())
         ->Get<OptionWithDialog>()[0];
   };
-  auto& unitsRow = addRow(DialogType::MeasurementSystemSelection);
-  auto& languageRow = addRow(DialogType::LanguageSelection);
+  auto& unitsRow = addOptionRow(DialogType::MeasurementSystemSelection);
+  auto& languageRow = addOptionRow(DialogType::LanguageSelection);
   std::vector<int> chosenValues;
   unitsRow.OnValueChangeEvent.AddListener(&unitsRow, [&](int value) { chosenValues.push_back(value); });
-  for (const int choice : {2, 4, 0}) {
+  for (const int childIndex : {2, 4, 0}) {
     unitsRow.EnableDialog();
-    unitsRow.EnableDialog();                      // reopened: the old rows are removed
+    unitsRow.EnableDialog();                      // opens the dialog again, which must replace the old rows
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
-    dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
+    dialog.Content->Child(static_cast<std::size_t>(childIndex))->Get<Button>()->Click();
     Rig.RunFrames();
   }
   EXPECT_EQ(chosenValues, (std::vector{2, 3, 1}));
@@ -360,19 +362,22 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   unitsRow.Object().SetActive(true);
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
-  const auto choose = [&] {
-    Rig.Wait(0.4);  // longer than an accidental second tap takes
+  const auto tapFirstChoice = [&] {
+    // Waits, because the application ignores a second tap at the same position for a short time.
+    Rig.Wait(0.4);
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
-    const auto token = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
+    const auto subscription = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
     unitsRow.EnableDialog();
-    choose();  // the rows under the pointer are replaced
+    tapFirstChoice();  // the listener opens the dialog again, which replaces the tapped row
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
-  languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });  // as a new language does
-  choose();
+  // When the user taps a choice, destroys the screen, and with it the row. The same happens when the user selects a
+  // language.
+  languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });
+  tapFirstChoice();
   EXPECT_FALSE(Root);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
 }
@@ -387,16 +392,16 @@ class FakeSystem : public ISystem {
   std::string Language() const override { return "en"; }
   std::filesystem::path DataFolder() const override { return "."; }
   bool IsNetworkReachable() const override { return true; }
-  void OpenBrowser(const std::string& address) override { Opened = address; }
+  void OpenBrowser(const std::string& address) override { OpenedAddress = address; }
   void KeepScreenOn(bool) override {}
   void Vibrate(double) override {}
   void Quit() override {}
-  std::string Opened;
+  std::string OpenedAddress;
 };
 
 TEST_F(WidgetKit, OpensOnlyWebAddresses) {
-  const auto system = std::make_shared<FakeSystem>();
-  CurrentPhone().System = system;
+  const auto fakeSystem = std::make_shared<FakeSystem>();
+  CurrentPhone().System = fakeSystem;
   auto& button = AddButton(*Root, "link", "");
   auto& link = button.Object().Add<Hyperlink>();
   Rig.RunFrames();
@@ -404,12 +409,12 @@ TEST_F(WidgetKit, OpensOnlyWebAddresses) {
                                                                {"http://a", "http://a"},
                                                                {"httpfoo", ""},
                                                                {"file:///etc/passwd", ""}};
-  for (const auto& [text, opened] : cases) {
-    system->Opened = "";
+  for (const auto& [text, expectedAddress] : cases) {
+    fakeSystem->OpenedAddress = "";
     button.Object().GetInChildren<TextGraphic>()->SetText(text);
     link.OnClick();
-    EXPECT_EQ(system->Opened, opened) << text;
-    EXPECT_EQ(Hyperlink::Opens(text), !opened.empty()) << text;
+    EXPECT_EQ(fakeSystem->OpenedAddress, expectedAddress) << text;
+    EXPECT_EQ(Hyperlink::IsWebAddress(text), !expectedAddress.empty()) << text;
   }
 }
 
@@ -425,119 +430,123 @@ TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
   EXPECT_EQ(image.Tint().A, 0.9f);
 }
 
+// Tests two timers: the countdown of a button, and the disclaimer, which disappears after 5 seconds.
 TEST_F(WidgetKit, FillingTimerEndsOnce) {
   auto& circle = AddImage(*Root, "circle");
-  auto& timer = circle.Object().Add<FillingTimerController>();
-  timer.CircleImage = &circle;
-  timer.ResetTimer();
+  auto& countdown = circle.Object().Add<FillingTimerController>();
+  countdown.CircleImage = &circle;
+  countdown.ResetTimer();
   int endCount = 0;
-  timer.OnTimerEnd.AddListener(&timer, [&] { ++endCount; });
+  countdown.OnTimerEnd.AddListener(&countdown, [&] { ++endCount; });
   Rig.Wait(2.9);
   EXPECT_EQ(circle.FillAmount(), 0);
   Rig.Wait(2.7);
   EXPECT_NEAR(circle.FillAmount(), 0.5, 0.02);
-  timer.OnTimerEnd.AddListener(&timer, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
+  countdown.OnTimerEnd.AddListener(&countdown, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
   Rig.Wait(2.7);
   EXPECT_EQ(endCount, 1);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
                          ->Get<DisclaimerController>()[0];
-  const Ref<SceneObject> overlay = &disclaimer.Object();
+  const Ref<SceneObject> disclaimerObject = &disclaimer.Object();
   Rig.Wait(4.9);
-  EXPECT_TRUE(overlay);
+  EXPECT_TRUE(disclaimerObject);
   Rig.Wait(0.4);
-  EXPECT_FALSE(overlay);
+  EXPECT_FALSE(disclaimerObject);
 }
 
-// The countdown of a button has just closed the screen when the user taps the button. The tap must have no effect.
+// The user wants to tap a button, but the button's countdown has just closed the screen. The tap must have no effect on
+// the next screen.
 TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
   const auto addButton = [&](const char* name) -> Button& {
     auto& button = AddButton(*Root, name, name);
-    RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+    RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_TARGET_SIZE));
     return button;
   };
-  auto &newButton = addButton("map"), &closingButton = addButton("done");
-  newButton.Object().SetActive(false);
+  auto &nextScreenButton = addButton("map"), &closingButton = addButton("done");
+  nextScreenButton.Object().SetActive(false);
   auto& countdown = AddCountdown(closingButton.Object());
-  countdown.OnTimerEnd.AddListener(&newButton, [&] {
+  countdown.OnTimerEnd.AddListener(&nextScreenButton, [&] {
     closingButton.Object().SetActive(false);
-    newButton.Object().SetActive(true);
+    nextScreenButton.Object().SetActive(true);
   });
-  int clicks = 0;
-  const auto token = newButton.Clicked.Subscribe([&] { ++clicks; });
+  int clickCount = 0;
+  const auto subscription = nextScreenButton.Clicked.Subscribe([&] { ++clickCount; });
   EXPECT_EQ(countdown.CircleImage->FillAmount(), 0);
   Rig.Wait(countdown.DelayTime + countdown.AnimationTime / 2);
   EXPECT_NEAR(countdown.CircleImage->FillAmount(), 0.5f, 0.05f);
-  ASSERT_TRUE(Rig.RunUntil([&] { return newButton.Object().IsActive(); }, 10));
-  const Vector2 position = Centre(newButton) + Vector2(20, 20);
+  ASSERT_TRUE(Rig.RunUntil([&] { return nextScreenButton.Object().IsActive(); }, 10));
+  const Vector2 tapPosition = Centre(nextScreenButton) + Vector2(20, 20);
   Rig.Wait(0.25);
-  Rig.Tap(position);
-  EXPECT_EQ(clicks, 0);
+  Rig.Tap(tapPosition);
+  EXPECT_EQ(clickCount, 0);
   Rig.Wait(0.5);
-  Rig.Tap(position);
-  EXPECT_EQ(clicks, 1);
+  Rig.Tap(tapPosition);
+  EXPECT_EQ(clickCount, 1);
 }
 
-// On tablets, the sheet has its maximum width. On phones, it fills the width between its anchors.
+// On tablets, the sheet has its maximum width. On phones, the sheet fills the width between its anchors.
 TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
-  sheet.Stretch(8, 0, 8, 0);
+  sheet.FillParent(8, 0, 8, 0);
   sheet.Object().Add<SheetWidthLimiter>();
   const struct {
-    int Screen;
-    float AnchorWidth;  // the distance between its anchors, as a ratio of the screen
-    float Left, Width;
+    int ScreenWidth;
+    float RightAnchor;  // of the sheet, as a ratio of the screen's width
+    float SheetLeft, SheetWidth;
   } cases[]{{1200, 1, 320, 560}, {400, 1, 8, 384}, {1200, 0.6f, 8, 560}, {800, 0.5f, 8, 384}, {400, 1, 8, 384}};
-  for (const auto& [screen, anchorWidth, left, width] : cases) {
-    SetScreenSize(screen, 800);
-    sheet.SetAnchors({0, 0}, {anchorWidth, 1});
+  for (const auto& [screenWidth, rightAnchor, sheetLeft, sheetWidth] : cases) {
+    SetScreenSize(screenWidth, 800);
+    sheet.SetAnchors({0, 0}, {rightAnchor, 1});
     Rig.RunFrames(2);
-    EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, left, 0.1) << screen;
-    EXPECT_NEAR(sheet.Size().x, width, 0.1) << screen;
+    EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, sheetLeft, 0.1) << screenWidth;
+    EXPECT_NEAR(sheet.Size().x, sheetWidth, 0.1) << screenWidth;
   }
 }
 
 TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
-  auto& area = AddImage(*Root, "area");
-  RectOf(area.Object()).Stretch();
+  auto& dragArea = AddImage(*Root, "area");
+  RectOf(dragArea.Object()).FillParent();
   auto& slider = AddSlider(*Root, "slider");
-  auto& controller = area.Object().Add<SliderController>();
-  controller.Slider = &slider;
-  controller.DragArea = &area.Object().Add<PointerGesture>();
-  std::vector<float> values;
-  controller.ValueChanged.AddListener(&controller, [&](float value) { values.push_back(value); });
+  auto& sliderController = dragArea.Object().Add<SliderController>();
+  sliderController.Slider = &slider;
+  sliderController.DragArea = &dragArea.Object().Add<PointerGesture>();
+  std::vector<float> reportedValues;
+  sliderController.ValueChanged.AddListener(&sliderController, [&](float value) { reportedValues.push_back(value); });
   Rig.RunFrames();
-  controller.InitData(1);
+  sliderController.InitData(1);
   Rig.Press({50, 100});
-  Rig.MoveTo({50, 1000});  // beyond the end of the slider
-  Rig.MoveTo({50, 900});   // moves back at once
-  Rig.Lift({50, 900});
-  ASSERT_GE(values.size(), 2u);
-  EXPECT_NEAR(values.back(), 0.8, 1e-4);
-  controller.ResetValue();
-  EXPECT_EQ(values.back(), 1);
+  Rig.MoveTo({50, 1000});  // far beyond the slider's maximum
+  Rig.MoveTo({50, 900});   // the value must decrease at once
+  Rig.Release({50, 900});
+  ASSERT_GE(reportedValues.size(), 2u);
+  EXPECT_NEAR(reportedValues.back(), 0.8, 1e-4);
+  sliderController.ResetValue();
+  EXPECT_EQ(reportedValues.back(), 1);
 }
 
-// Taps, flicks, rotations and keyboards in random order. Afterwards, the screen must still react to taps.
-TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
-  auto& swipe = AddSwipeScreen(*Root);
-  auto& blocker = AddImage(*Root, "blocker", CLEAR);
-  RectOf(blocker.Object()).Stretch();
-  blocker.Object().SetActive(false);
-  swipe.InteractionBlocker = &blocker.Object();
-  auto& screen = RectOf(*Root);
-  auto& lifter = Root->Add<AboveKeyboardField>();
-  lifter.ScreenRect = &RectOf(swipe.Object());
-  lifter.MainCanvasRect = &screen;
-  lifter.InteractionBlocker = &blocker.Object();
+// Taps, flicks, rotations, and keyboards of different heights in random order. Afterwards, the screen must still react
+// to taps.
+TEST_F(WidgetKit, ScreenAcceptsTapsAfterRandomInput) {
+  auto& swipeUpScreen = AddSwipeScreen(*Root);
+  auto& interactionBlocker = AddImage(*Root, "blocker", TRANSPARENT);
+  RectOf(interactionBlocker.Object()).FillParent();
+  interactionBlocker.Object().SetActive(false);
+  swipeUpScreen.InteractionBlocker = &interactionBlocker.Object();
+  auto& canvasRect = RectOf(*Root);
+  auto& screenMover = Root->Add<AboveKeyboardField>();
+  screenMover.ScreenRect = &RectOf(swipeUpScreen.Object());
+  screenMover.MainCanvasRect = &canvasRect;
+  screenMover.InteractionBlocker = &interactionBlocker.Object();
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
-    auto& image = AddImage(swipe.Object(), "field", FIELD_COLOUR);
-    RectOf(image.Object()).Place({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
+    auto& image = AddImage(swipeUpScreen.Object(), "field", FIELD_COLOUR);
+    RectOf(image.Object()).PlaceAtAnchor({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
     auto& field = image.Object().Add<FocusInputField>();
-    field.OnSelectEvent.AddListener(&lifter, [&lifter](RectTransform& rect) { lifter.PlaceFieldAboveKeyboard(&rect); });
-    field.OnDeselectEvent.AddListener(&lifter, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+    field.OnSelectEvent.AddListener(
+        &screenMover, [&screenMover](RectTransform& rect) { screenMover.PlaceFieldAboveKeyboard(&rect); });
+    field.OnDeselectEvent.AddListener(&screenMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
     fields.push_back(&field);
   }
   std::mt19937 random(7);
@@ -548,20 +557,20 @@ TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
       case 0: Rig.Tap(randomPosition()); break;
       case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(randomBelow(3))])); break;
       case 2: {
-        const Vector2 from = randomPosition();
-        Rig.Press(from);
-        Rig.Lift(from + Vector2(0, randomBelow(2) ? 320 : -320));
+        const Vector2 startPosition = randomPosition();
+        Rig.Press(startPosition);
+        Rig.Release(startPosition + Vector2(0, randomBelow(2) ? 320 : -320));
         break;
       }
       case 3:
-        if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(randomBelow(4)));
+        if (!PhoneScreen->IsOrientationLocked) TurnPhone(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
-      case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
-      case 5: swipe.ForcedStop(); break;
-      case 6:  // hides and shows the screen, as a rotation does
-        swipe.Object().SetActive(false);
+      case 4: PhoneScreen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
+      case 5: swipeUpScreen.ForcedStop(); break;
+      case 6:  // hides the screen and shows it again, as a rotation does
+        swipeUpScreen.Object().SetActive(false);
         Rig.RunFrames(randomBelow(3));
-        swipe.Object().SetActive(true);
+        swipeUpScreen.Object().SetActive(true);
         break;
       default: Rig.RunFrames(randomBelow(40));
     }
@@ -570,13 +579,13 @@ TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
   Rig.Wait(3.4);
   for (InputField* field : fields) field->Unfocus();
   Rig.Wait(3.4);
-  EXPECT_FALSE(blocker.Object().IsActive());
-  EXPECT_FALSE(Screen->IsLocked);
+  EXPECT_FALSE(interactionBlocker.Object().IsActive());
+  EXPECT_FALSE(PhoneScreen->IsOrientationLocked);
   auto& button = AddButton(*Root, "after all", "");
-  int clicks = 0;
-  button.Clicked.AddListener(&button, [&] { ++clicks; });
+  int clickCount = 0;
+  button.Clicked.AddListener(&button, [&] { ++clickCount; });
   Rig.Tap(Centre(button));
-  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(clickCount, 1);
 }
 
 }  // namespace
