@@ -61,8 +61,8 @@ LocationReport LocationLog::CreateLocationReport() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& userLocationManager = SingletonOf<UserLocationManager>();
-  const bool isInPanorama =
-      Main().Allows(Activity::ViewingRemotePlace);  // in a panorama, the scene is not at the user's real location
+  // In a panorama, the scene is not at the user's real location.
+  const bool isInPanorama = Main().Allows(Activity::ViewingRemotePlace);
   LocationReport report{.WorldPosition = Camera::Main()->Object().Position(),
                         .Heading = userLocationManager.GetUserRotation(),
                         .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),

@@ -313,8 +313,8 @@ class PipeSurvey {
 };
 
 // Tracking has jumped, or relocalisation has failed. If the receiver sends no new fix for some seconds, the application
-// asks the user to confirm the point.
-TEST(RandomDays, RefusesPointsUntilReceiverSendsNewFix) {
+// asks the user to confirm the vertex.
+TEST(RandomDays, RefusesVerticesUntilReceiverSendsNewFix) {
   for (const bool isTrackingJump : {false, true})
     for (const bool hasNoSatellites : {false, true}) {
       SCOPED_TRACE(Format("jump {0}, no satellites {1}", isTrackingJump, hasNoSatellites));
