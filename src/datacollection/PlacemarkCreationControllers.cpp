@@ -152,9 +152,8 @@ LineCreationController::Vertex LineCreationController::CreateVertexAtPointer(int
       CopyDepthFromVertex(previousIndex, vertex);
     return vertex;
   }
-  const auto neighbourVertexAt = [this](int index) -> const Vertex& {
-    return _editedLine
-        .Vertices[std::min(static_cast<std::size_t>(std::max(index, 0)), _editedLine.Vertices.size() - 1)];
+  const auto neighbourVertexAt = [this](int i) -> const Vertex& {
+    return _editedLine.Vertices[std::min(static_cast<std::size_t>(std::max(i, 0)), _editedLine.Vertices.size() - 1)];
   };
   const Vertex &previousVertex = neighbourVertexAt(previousIndex), &nextVertex = neighbourVertexAt(nextIndex);
   const Vector3 pointerPosition = SkipY(createVertex().Position);

@@ -225,13 +225,12 @@ void PointerPlacementController::ResetPointerHeight() {
 // while the pointer follows the user.
 void PointerPlacementController::OnTouchAreaPressed(const PointerEvent& touch) {
   constexpr float MAX_TAP_DISTANCE = 100;  // metres
-  RayHit handleHit;
+  RayHit hit;
   if (!_placementPointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None ||
       IsPointerFollowingUser())
     return;
   if (!_placementPointer->HeightHandle->IsActiveAndEnabled()) return;
-  if (!CastRay(*_placementPointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE,
-               handleHit))
+  if (!CastRay(*_placementPointer->HeightHandle, Camera::Main()->ScreenRay(touch.Position), MAX_TAP_DISTANCE, hit))
     return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }

@@ -91,9 +91,7 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   if (companyTemplates == _recentTemplates.end())
     companyTemplates = _recentTemplates.insert(companyTemplates, {companySessionId, {}});
   std::vector<TemplatePtr>& templates = companyTemplates->second;
-  if (std::ranges::any_of(templates,
-                          [&](const TemplatePtr& existingTemplate) { return AreEquals(*existingTemplate, *entry); }))
-    return false;
+  if (std::ranges::any_of(templates, [&](const TemplatePtr& other) { return AreEquals(*other, *entry); })) return false;
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
   templates.insert(templates.begin(), entry);
   SaveStorage();

@@ -90,10 +90,9 @@ void TemplateLineRenderer::OnEveryFrame() {
 
 void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
   constexpr float MAX_TAP_DISTANCE = 1000;  // metres
-  RayHit markerHit;
-  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(VERTEX_MARKER_LAYER),
-              markerHit))
-    PointSelectedEvent.Invoke(markerHit.HitCollider->Object().SiblingIndex());
+  RayHit hit;
+  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_TAP_DISTANCE, LayerMask(VERTEX_MARKER_LAYER), hit))
+    PointSelectedEvent.Invoke(hit.HitCollider->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {

@@ -12,13 +12,11 @@ bool IsVideoFile(const std::filesystem::path& file) { return file.filename().str
 bool IsPreviewFile(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
 std::filesystem::path UnusedPathForBrokenList(const std::filesystem::path& file) {
-  const std::string brokenListPath = file.string() + BROKEN_LIST_SUFFIX;
+  const std::string basePath = file.string() + BROKEN_LIST_SUFFIX;
   std::error_code ignoredError;
-  int suffixNumber = 1;
-  while (
-      std::filesystem::exists(brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignoredError))
-    ++suffixNumber;
-  return brokenListPath + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
+  int number = 1;
+  while (std::filesystem::exists(basePath + (number == 1 ? "" : std::to_string(number)), ignoredError)) ++number;
+  return basePath + (number == 1 ? "" : std::to_string(number));
 }
 
 }  // namespace

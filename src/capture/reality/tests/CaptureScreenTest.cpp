@@ -50,7 +50,7 @@ class CaptureScreenTest : public RecordingTest {
     locationManager.UpdateOriginLocation({51.5, -0.12, 46});
     Receiver = &hostObject.Add<TestReceiver>();
     hostObject.Add<TrackingWatch>();
-    LocatorOfPhone = &hostObject.Add<PhoneLocator>();
+    Locator = &hostObject.Add<PhoneLocator>();
     CaptureServices.emplace(SessionProperties());
   }
   void OpenMenu(GnssMode gnssMode = GnssMode::Internal) {
@@ -87,7 +87,7 @@ class CaptureScreenTest : public RecordingTest {
   std::vector<CapturePtr> Recordings() { return CaptureServices->RealityCapturesUploadHistory->GetHistory(); }
 
   Ref<TestReceiver> Receiver;
-  Ref<PhoneLocator> LocatorOfPhone;
+  Ref<PhoneLocator> Locator;
   std::optional<RealityCaptureEntryPoint> CaptureServices;
   const std::shared_ptr<StoredBooleanData> ScanModeSetting = std::make_shared<StoredBooleanData>();
   Ref<RealityCaptureMenuController> Menu;
@@ -394,8 +394,8 @@ TEST_F(CaptureScreenTest, CorrectsVideoPositionByAntennaOffset) {
   };
   const auto antennaDetector = std::make_shared<AntennaOffsetDetector>();
   antennaDetector->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  LocatorOfPhone->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
-                       antennaDetector);
+  Locator->Init(&RoutineHost->Object().Add<TestNtpProvider>(), std::make_shared<FixedPoseTimeMachine>(),
+                antennaDetector);
   OpenMenu(GnssMode::ExternalOnly);
   Camera::Main()->Object().SetRotation(FromEuler({0, 90, 0}) * AngleAxis(100, RIGHT));  // the camera points down
   GnssMetaInfo fixMetaInfo;

@@ -66,14 +66,8 @@ class TagScreensTest : public DemoSceneTest {
     button->Click();
     WaitForState(next);
   }
-  void ConfirmDialog(const char* buttonLayout = "Horizontal") const {
-    TagScreen->Dialog->Object()
-        .FindChild(buttonLayout)
-        ->FindChild("Container")
-        ->Children()
-        .back()
-        ->Get<Button>()
-        ->Click();
+  void ConfirmDialog(const char* layout = "Horizontal") const {
+    TagScreen->Dialog->Object().FindChild(layout)->FindChild("Container")->Children().back()->Get<Button>()->Click();
   }
 
   void DrawFrames(SceneObject& screen) {
