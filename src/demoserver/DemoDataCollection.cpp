@@ -87,10 +87,10 @@ class DataCollectionService : public DemoService {
     }
   }
 
-  GeometryPtr ConvertToRecordAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
+  GeometryPtr ConvertToRecordAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& templateRecord) const {
     const auto convertAltitude = [&](PointGeometry& point) {
       const double groundHeight = Site.EllipsoidalHeight(Site.ToSitePoint(point.Latitude, point.Longitude));
-      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), groundHeight);
+      point.Altitude = ToRecordAltitude(templateRecord, point.Altitude.value_or(0), groundHeight);
     };
     if (auto* pointGeometry = dynamic_cast<PointGeometry*>(geometry.get())) convertAltitude(*pointGeometry);
     if (auto* lineGeometry = dynamic_cast<LineGeometry*>(geometry.get()))

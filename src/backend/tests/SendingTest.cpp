@@ -26,7 +26,7 @@ class SendingTest : public BackendTest {
  protected:
   SendingTest() {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
-    ShownToasts = &RoutineHost->Object().Add<ToastRecorder>();
+    Recorder = &RoutineHost->Object().Add<ToastRecorder>();
   }
   void Submit(const std::string& content, bool waitsWithoutTimeout = false) {
     IsFormOpen = false;
@@ -53,7 +53,7 @@ class SendingTest : public BackendTest {
     NextResponse = response;
     Rig.RunFrames(4);
   }
-  std::vector<std::string> TakeToasts() { return std::exchange(ShownToasts->Texts, {}); }
+  std::vector<std::string> TakeToasts() { return std::exchange(Recorder->Texts, {}); }
 
   Sending Submitter{*RoutineHost};
   Response NextResponse = Response::Pending;
@@ -61,7 +61,7 @@ class SendingTest : public BackendTest {
   int StoredCount = 0, ReloadCount = 0;
   bool IsFormOpen = true;
   Ref<LoaderController> Loader;
-  Ref<ToastRecorder> ShownToasts;
+  Ref<ToastRecorder> Recorder;
 };
 
 constexpr const char* MAY_BE_STORED_KEY = "SystemMessages/may_have_been_stored";

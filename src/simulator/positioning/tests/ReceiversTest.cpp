@@ -218,8 +218,8 @@ TEST_F(ReceiversTest, ReconnectsToReceiverWithinTenSeconds) {
   EXPECT_TRUE(ReadsValidFixWithin(10));
 }
 
-// The companion application stops after 30 s. From 25 s later on, its last position must not be used any more, also not
-// after a new connection.
+// The companion application stops after 30 s. 25 s later, its last position must no longer be used, not even after a new
+// connection.
 TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanionApp) {
   StartPhone(std::string(ALL_RECEIVERS) + "silence extras 30 90\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration);
