@@ -18,7 +18,7 @@
 namespace plom {
 namespace {
 
-constexpr int MAXIMUM_REDIRECTS = 10;
+constexpr int MAX_REDIRECTS = 10;
 constexpr int DEFAULT_CONNECTIONS_PER_SERVER = 255;
 constexpr const char* ACCEPTED_ENCODINGS = "gzip, deflate";  // no brotli: some servers need 30 s to compress 15 MB
 
@@ -170,7 +170,7 @@ class Transfer {
     curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &redirectTarget);
     const bool isRedirect =
         _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && redirectTarget;
-    if (!isRedirect || ++_redirectCount > MAXIMUM_REDIRECTS) return false;
+    if (!isRedirect || ++_redirectCount > MAX_REDIRECTS) return false;
     const std::string redirectUrl = redirectTarget;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
     if (OriginOf(redirectUrl) != OriginOf(_request.Url)) {

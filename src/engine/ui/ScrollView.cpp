@@ -46,7 +46,7 @@ Vector2 ScrollView::Overshoot() const {
   const Vector2 lowerLeftGap = contentOrigin + contentArea.Minimum - windowArea.Minimum;   // above 0 if there is a gap
   const Vector2 upperRightGap = contentOrigin + contentArea.Maximum - windowArea.Maximum;  // below 0 if there is a gap
   const auto overshootOnAxis = [](float lowGap, float highGap, bool contentFits, bool startsAtUpperEnd) {
-    if (contentFits) return startsAtUpperEnd ? highGap : lowGap;  // content that fits stays at the left or at the top
+    if (contentFits) return startsAtUpperEnd ? highGap : lowGap;
     return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
   };
   return {overshootOnAxis(lowerLeftGap.x, upperRightGap.x, contentArea.Size().x <= windowArea.Size().x, false),
