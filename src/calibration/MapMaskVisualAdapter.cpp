@@ -11,13 +11,13 @@
 namespace plom {
 namespace {
 
-// Puts the hint near the top of the screen in portrait, and at the left edge in landscape.
+// Puts the hint near the top of the screen in portrait. In landscape, puts it at the left edge, between the buttons in
+// the corners.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
     RectOf(hint).PlaceAtAnchor({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_TARGET_SIZE - 7 * SCREEN_SPACING});
   else
-    RectOf(hint).PlaceAtAnchor({0, 0.5f}, {150, 156},
-                               {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
+    RectOf(hint).PlaceAtAnchor({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});
 }
 
 }  // namespace

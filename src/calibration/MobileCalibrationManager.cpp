@@ -26,7 +26,7 @@ constexpr double MAX_MAP_MOVE_METRES = 3000;  // up to this distance, moves the 
 
 // True if the phone's position can be computed from this fix. Tracking must not have restarted since the fix was
 // measured, nor since the user left the receiver behind.
-bool CanLocatePhone(const GnssData& fix) {
+bool CanLocatePhoneByFix(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
 
@@ -229,12 +229,12 @@ void MobileCalibrationManager::MoveMapIfFixBetter(const GnssData& fix) {
   const double maxReceiverDistance =
       phoneLocator.MustIgnoreReceiver() ? LeftReceiverDetector::MAX_CONNECTION_METRES : 0;
   const bool isFixFarAway =
-      CanLocatePhone(fix) &&
+      CanLocatePhoneByFix(fix) &&
       distanceFromMapCentre > MaxFixError(fix) + phoneLocator.MaxUserMovementSince(fix) + maxReceiverDistance;
   if (!isFixFarAway && (_isUserPositionKnown || _isPositionBetterThanFix)) return;
   // Reads the compass for each fix, because the compass may need some seconds to start.
   const float compassHeading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPositionOnMap(phonePosition, compassHeading, CanLocatePhone(fix));
+  ShowPositionOnMap(phonePosition, compassHeading, CanLocatePhoneByFix(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, compassHeading});
 }
@@ -306,7 +306,7 @@ void MobileCalibrationManager::GpsButtonClicked() {
   const GnssData fix = _gnssManager->ReadGnss();
   if (fix.IsValid()) {
     _isMapTouched = true;
-    return ShowPositionOnMap(PhonePosition(fix), compassHeading, CanLocatePhone(fix));
+    return ShowPositionOnMap(PhonePosition(fix), compassHeading, CanLocatePhoneByFix(fix));
   }
   const LocationEstimate locationEstimate = LocateUser();
   ShowPositionOnMap(locationEstimate.Position.IgnoreAltitude(), compassHeading,
@@ -392,7 +392,7 @@ void MobileCalibrationManager::FinishWithWalkResult(double azimuth, const GnssDa
 // True if the current fix agrees with the position on the map.
 bool MobileCalibrationManager::IsPositionConfirmedByFix() const {
   const GnssData fix = _gnssManager->ReadGnss();
-  return fix.IsValid() && CanLocatePhone(fix) &&
+  return fix.IsValid() && CanLocatePhoneByFix(fix) &&
          GpsUtils::GetDistance(GetPosition(), PhonePosition(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
 }
 

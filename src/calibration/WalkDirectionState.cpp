@@ -27,8 +27,8 @@ double DistanceInDegrees(const GeoCoordinate& a, const GeoCoordinate& b) {
   return std::hypot(a.Latitude - b.Latitude, a.Longitude - b.Longitude);
 }
 
-// Estimate the error of a bearing in degrees from the error of the line fit. The coefficients were measured on many
-// walks.
+// Both functions estimate the error of a bearing in degrees from the error of the line fit. The coefficients were
+// measured on many walks.
 double GetSigmaError(double methodError, double hertz) {
   return (methodError * -2.13838 + 0.0002) / -0.02693 / std::sqrt(hertz);
 }

@@ -149,8 +149,7 @@ void GnssManager::OnPause(bool isPaused) {
       std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _clockOffsetAtPause).count());
   _lastFixArrivedAt -= sleptSeconds;
   _currentGnssData.MeasuredAt -= sleptSeconds;
-  if (_validDataBuffer.Data)
-    _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // a pending event may still publish this fix
+  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // the fix's event may be pending
   Post([this] {
     if (IsTimerRunning(VALIDATION_TIMER)) StartValidationTimeout();
   });

@@ -9,13 +9,13 @@ namespace {
 // How far phone and receiver have moved between two samples, without directions: the scene's heading may be wrong.
 struct Movement {
   Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
-      : MetresMovedByPhone(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
-                                      to.PhonePose.Position.z - from.PhonePose.Position.z)),
-        MetresMovedByReceiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
+      : PhoneMetres(std::hypot(to.PhonePose.Position.x - from.PhonePose.Position.x,
+                               to.PhonePose.Position.z - from.PhonePose.Position.z)),
+        ReceiverMetres(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
         MaxError(MaxFixError(from.Fix) + MaxFixError(to.Fix)) {}
   // Returns how far apart phone and receiver must be at least after this movement, if they were together before it.
-  double MinDistanceApart() const { return std::abs(MetresMovedByPhone - MetresMovedByReceiver); }
-  double MetresMovedByPhone, MetresMovedByReceiver, MaxError;  // metres
+  double MinDistanceApart() const { return std::abs(PhoneMetres - ReceiverMetres); }
+  double PhoneMetres, ReceiverMetres, MaxError;  // metres
 };
 
 bool IsMuchMoreAccurate(const GnssData& newFix, const GnssData& oldFix) {
@@ -46,38 +46,33 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
   // first fix would hide movements.
   if (IsMuchMoreAccurate(newSample.Fix, _stepStartSample.Fix)) _stepStartSample = newSample;
   const Movement stepMovement(_stepStartSample, newSample), totalMovement(_referenceSample, newSample);
-  const bool canBeNearUser = totalMovement.MinDistanceApart() < MAX_CARRIED_METRES + totalMovement.MaxError +
-                                                                    TRACKING_DRIFT * totalMovement.MetresMovedByPhone;
-  if (stepMovement.MetresMovedByReceiver <
-      MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
+  const bool canBeNearUser = totalMovement.MinDistanceApart() <
+                             MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneMetres;
+  if (stepMovement.ReceiverMetres < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
     RestartStepTime(newSample);
-  if (stepMovement.MetresMovedByReceiver > MIN_STEP + stepMovement.MaxError) {
+  if (stepMovement.ReceiverMetres > MIN_STEP + stepMovement.MaxError) {
     const bool movesWithUser =
-        stepMovement.MinDistanceApart() <
-        std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
-                 std::max(stepMovement.MetresMovedByPhone, stepMovement.MetresMovedByReceiver) / 2);
-    _drivenMetres = IsReceiverDriving(stepMovement.MetresMovedByReceiver, newSample)
-                        ? _drivenMetres + stepMovement.MetresMovedByReceiver
-                        : 0;
+        stepMovement.MinDistanceApart() < std::min(MAX_CARRIED_METRES + stepMovement.MaxError,
+                                                   std::max(stepMovement.PhoneMetres, stepMovement.ReceiverMetres) / 2);
+    _drivenMetres =
+        IsReceiverDriving(stepMovement.ReceiverMetres, newSample) ? _drivenMetres + stepMovement.ReceiverMetres : 0;
     _stepStartSample = newSample;
     if (movesWithUser && (canBeNearUser || _referenceState != State::WithUser)) return MarkAsWithUser(newSample);
     // If the receiver drives and the phone has hardly moved, the user sits in the same vehicle. Then this drive is
     // ignored.
-    if (_drivenMetres > 0 && totalMovement.MetresMovedByPhone < MAX_CARRIED_METRES)
+    if (_drivenMetres > 0 && totalMovement.PhoneMetres < MAX_CARRIED_METRES)
       return SetReferenceAndState(newSample, _referenceState);
   }
   if (_state == State::Left) {
     if (_referenceState == State::WithUser &&
-        std::max(totalMovement.MetresMovedByPhone, totalMovement.MetresMovedByReceiver) <
-            RETURN_TOLERANCE + totalMovement.MaxError)
+        std::max(totalMovement.PhoneMetres, totalMovement.ReceiverMetres) < RETURN_TOLERANCE + totalMovement.MaxError)
       _state = State::WithUser;
   } else if (!canBeNearUser) {
     _state = State::Left;
   } else if (IsMuchMoreAccurate(newSample.Fix, _referenceSample.Fix)) {
     SetReferenceAndState(newSample, _state);  // from now on, measures movements from this more accurate fix
-  } else if (_state == State::Unknown &&
-             totalMovement.MetresMovedByPhone > MAX_WALK_AROUND_POLE + totalMovement.MaxError &&
-             totalMovement.MetresMovedByReceiver < totalMovement.MetresMovedByPhone / 3) {
+  } else if (_state == State::Unknown && totalMovement.PhoneMetres > MAX_WALK_AROUND_POLE + totalMovement.MaxError &&
+             totalMovement.ReceiverMetres < totalMovement.PhoneMetres / 3) {
     _state = State::Left;
   }
 }

@@ -52,9 +52,9 @@ bool IsSceneHeadingWrong() {
 
 std::optional<GeoCoordinate> FindCompanyLocation() {
   constexpr double MAX_MAP_LATITUDE = 85.05;  // degrees
-  const auto signInSession = SessionProperties();
+  const auto sessionProperties = SessionProperties();
   CompanyPtr company;
-  if (!signInSession || !signInSession->TryGetProperty("ActiveCompany", company) || !company) return {};
+  if (!sessionProperties || !sessionProperties->TryGetProperty("ActiveCompany", company) || !company) return {};
   const double latitude = company->DefaultLatitude, longitude = company->DefaultLongitude;
   const bool isOnMap = std::abs(latitude) < MAX_MAP_LATITUDE && std::abs(longitude) <= GeoCoordinate::MAX_LONGITUDE;
   return isOnMap ? std::optional(GeoCoordinate(latitude, longitude)) : std::nullopt;

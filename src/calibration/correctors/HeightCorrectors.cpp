@@ -177,8 +177,7 @@ float ArHeightCorrector::FindNextGroundLevel(const std::vector<float>& levelsAro
 }
 
 std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& cameraPosition) const {
-  constexpr float SEARCH_RADIUS = 2,
-                  RAY_START_HEIGHT = 4;  // metres; rays start high, above the edges of a trench
+  constexpr float SEARCH_RADIUS = 2, RAY_START_HEIGHT = 4;  // metres; the rays start above a trench's edges
   std::vector<float> levels;
   for (int i = 0; i < SEARCH_DIRECTION_COUNT; ++i) {
     const Vector3 offset =

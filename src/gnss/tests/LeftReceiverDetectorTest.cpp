@@ -207,7 +207,7 @@ TEST_F(LeftReceiverDetectorTest, ReceiverInSameVehicleIsWithUser) {
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-// While the user walks or drives with the receiver, the receiver must not count as left behind.
+// Also checks that the receiver does not count as left behind while the user walks or drives with it.
 TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);

@@ -110,9 +110,9 @@ TEST_F(PhoneLocatorTest, CorrectsPhoneClockAheadOfReceiver) {
     const UtcTime arrivalTime = Rig.Clock().UtcNow();
     GnssData fix = CreateFix(51, 1);
     for (const double age : fixAges) {
-      const UtcTime measuredAt = AddSeconds(arrivalTime, -age);
+      const UtcTime fixTime = AddSeconds(arrivalTime, -age);
       fix.CreationTimeUtc = arrivalTime;
-      fix.MetaInfo.Gga.FixTime = measuredAt - std::chrono::floor<std::chrono::days>(measuredAt);
+      fix.MetaInfo.Gga.FixTime = fixTime - std::chrono::floor<std::chrono::days>(fixTime);
       ntpProvider.OnFix(fix);
     }
     EXPECT_NEAR(SecondsBetween(ntpProvider.ToNetworkTime(arrivalTime), arrivalTime), expectedSecondsAhead, 0.01)

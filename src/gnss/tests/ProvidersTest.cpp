@@ -240,15 +240,15 @@ TEST_F(DirectTest, AcceptsSatelliteTimeAndUtc) {
   const auto provider = CreateProvider();
   ConnectTo(*provider);
   const auto timeOfDay = Rig.Clock().UtcNow() - std::chrono::floor<std::chrono::days>(Rig.Clock().UtcNow());
-  const auto measuredAt = std::chrono::floor<std::chrono::milliseconds>(timeOfDay);
+  const auto fixTime = std::chrono::floor<std::chrono::milliseconds>(timeOfDay);
   for (const int millisecondsAhead : {18000, 0}) {
     Bridge->RunOnPluginThread([&](auto& proxy) {
       proxy.OnDataReceivedCallback(
           Format(R"({{"mWeekTime":{{"mTimeOfWeekMS":{0},"mUtcOffsetSecs":18}},"mPosition":{{"mLatitude":0.7941}}}})",
-                 measuredAt.count() + millisecondsAhead));
+                 fixTime.count() + millisecondsAhead));
     });
     Rig.RunFrames();
-    EXPECT_EQ(Fixes.back().MetaInfo.Gga.FixTime, measuredAt) << millisecondsAhead;
+    EXPECT_EQ(Fixes.back().MetaInfo.Gga.FixTime, fixTime) << millisecondsAhead;
   }
 }
 
