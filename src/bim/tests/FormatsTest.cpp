@@ -98,7 +98,8 @@ INSTANTIATE_TEST_SUITE_P(Formats, CompressedBuilding,
 
 TEST(Formats, AllFormatsGiveTheSameShapes) {
   const DemoBuilding building(2);
-  const auto i3sChunks = ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(), building.CreateI3sTexture());
+  const auto i3sChunks =
+      ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(), building.CreateI3sTexture());
   const auto i3sChunksWithoutNormals =
       ConvertFile(CreateNode(BimNodeType::I3sMesh), building.CreateI3sMesh(false), building.CreateI3sTexture());
   const auto iModelChunks = ConvertFile(CreateNode(BimNodeType::IModel), building.CreateIModel());

@@ -116,9 +116,8 @@ TEST_F(PointsTest, ManholeMarkHasShapeOfCover) {
   const auto markVertexCount = [](Point3DShape shape) {
     return PointsConfig::GetManholeProjection(shape)->Data().Positions.size();
   };
-  EXPECT_EQ(markVertexCount(Point3DShape::ManholeSquareType3),
-            8u);                                                  // a square cover: four outer and four inner vertices
-  EXPECT_GT(markVertexCount(Point3DShape::ManholeBoxType1), 8u);  // a square shaft with a round cover
+  EXPECT_EQ(markVertexCount(Point3DShape::ManholeSquareType3), 8u);  // a square cover: four outer, four inner vertices
+  EXPECT_GT(markVertexCount(Point3DShape::ManholeBoxType1), 8u);     // a square shaft with a round cover
 }
 
 TEST_F(PointsTest, LateralsHaveTheRecordedDirection) {

@@ -118,8 +118,7 @@ TEST_F(SceneTest, GridModesMakeTerrainVisible) {
     Scene->SetSurfaceGridMode(mode);
     EXPECT_EQ(isTerrainVisible(), mode != None) << ToText(mode);
   }
-  Scene->GetLandscapeProvider().TileMaterials().Default->SetMainColour(
-      {0, 1, 0, 1});  // a green ground, as for debugging
+  Scene->GetLandscapeProvider().TileMaterials().Default->SetMainColour({0, 1, 0, 1});  // green, as for debugging
   EXPECT_TRUE(isTerrainVisible());
 }
 
