@@ -78,14 +78,13 @@ bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
 void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
   constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
       MAX_RELIABLE_DISTANCE = 2;                // metres; the phone's estimate of a longer movement may be wrong
-  const TrackingLoss endedTrackingLoss = *std::exchange(_trackingLoss, {});
-  const bool hasCameraRepeatedShift =
-      glm::length(lastMovement - endedTrackingLoss.OriginShift) < glm::length(lastMovement);
-  if (endedTrackingLoss.HasOriginChanged) return;
-  if (endedTrackingLoss.HasCameraJumped || hasCameraRepeatedShift)
-    _camera->Parent()->Translate(-endedTrackingLoss.OriginShift);
-  else if (glm::length(endedTrackingLoss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
-           (endedTrackingLoss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
+  const TrackingLoss loss = *std::exchange(_trackingLoss, {});
+  const bool hasCameraRepeatedShift = glm::length(lastMovement - loss.OriginShift) < glm::length(lastMovement);
+  if (loss.HasOriginChanged) return;
+  if (loss.HasCameraJumped || hasCameraRepeatedShift)
+    _camera->Parent()->Translate(-loss.OriginShift);
+  else if (glm::length(loss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
+           (loss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
     RelocalisationFailed.Invoke();
 }
 

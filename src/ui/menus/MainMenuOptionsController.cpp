@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-std::string LocaliseInCapitals(std::string_view term) { return ToUpperForUser(Localise(term)); }
+std::string LocaliseInUpperCase(std::string_view term) { return ToUpperForUser(Localise(term)); }
 template <class T>
 std::pair<std::string, int> CreateChoice(std::string name, T value) {
   return {std::move(name), static_cast<int>(value)};
@@ -41,14 +41,14 @@ void MainMenuOptionsController::UpdateElevationMode(ElevationMode mode) {
 }
 
 Choices MainMenuOptionsController::GetElevationModeNames() {
-  return {CreateChoice(LocaliseInCapitals("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
-          CreateChoice(LocaliseInCapitals("Options/fixed_height_button"), ElevationMode::FixedHeight),
-          CreateChoice(LocaliseInCapitals("Options/no_correct"), ElevationMode::None)};
+  return {CreateChoice(LocaliseInUpperCase("Options/auto_vertical_drift_adjustment"), ElevationMode::VerticalDrift),
+          CreateChoice(LocaliseInUpperCase("Options/fixed_height_button"), ElevationMode::FixedHeight),
+          CreateChoice(LocaliseInUpperCase("Options/no_correct"), ElevationMode::None)};
 }
 
 Choices MainMenuOptionsController::GetSceneTypes() {
-  return {CreateChoice(LocaliseInCapitals("SceneType/smart_projection"), SceneMode::SmartProjections),
-          CreateChoice(LocaliseInCapitals("SceneType/infrastructure"), SceneMode::Infrastructure),
+  return {CreateChoice(LocaliseInUpperCase("SceneType/smart_projection"), SceneMode::SmartProjections),
+          CreateChoice(LocaliseInUpperCase("SceneType/infrastructure"), SceneMode::Infrastructure),
           CreateChoice(Localise("SceneType/above_ground"), SceneMode::Projections),
           CreateChoice(Localise("SceneType/surface_line"), SceneMode::ProjectionsOnly)};
 }

@@ -484,12 +484,12 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
 TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   OpenCard("Hydrant 3");
   OpenForm();
-  PlacemarkFullDataViewModel recordWithExtraAttribute = *LoadRecord();
-  recordWithExtraAttribute.DynamicProperties.insert(recordWithExtraAttribute.DynamicProperties.begin(), {"Gone", "x"});
-  recordWithExtraAttribute.DescriptionData.insert(recordWithExtraAttribute.DescriptionData.begin(), {"Gone", "x"});
+  PlacemarkFullDataViewModel record = *LoadRecord();
+  record.DynamicProperties.insert(record.DynamicProperties.begin(), {"Gone", "x"});
+  record.DescriptionData.insert(record.DescriptionData.begin(), {"Gone", "x"});
   JsonMap<AttributeInfoViewModel> attributesInfos = Card->ObjectForm->Model().AttributesInfos;
   attributesInfos.insert(attributesInfos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->ObjectForm->ReplaceFormFields(attributesInfos, recordWithExtraAttribute);
+  Card->ObjectForm->ReplaceFormFields(attributesInfos, record);
   FindField("Gone").SetText("y");
   FindField("Remarks").SetText("Leaks");
   Card->ObjectForm->DoneButton->Click();

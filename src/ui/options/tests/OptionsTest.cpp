@@ -138,7 +138,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
       SessionProperties());
   Run(restartedOptionsManager.LoadOptions());
   ApplicationOptionsViewModel savedOptions = restartedOptionsManager.GetOptions();
-  // The next two options are not compared: when options are loaded, the company's defaults replace them.
+  // The next two options are not compared, because loading replaces their saved values.
   savedOptions.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
   savedOptions.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
   EXPECT_EQ(ToJson(savedOptions), selectedOptions);

@@ -374,8 +374,7 @@ TEST_F(WidgetKit, DialogReportsTappedChoiceOnce) {
     EXPECT_EQ(chosenValues.size(), 4u);
   }
   languageRow.EnableDialog();
-  // When the user taps a choice, destroys the screen, and with it the row. The same happens when the user selects a
-  // language.
+  // The listener destroys the screen, and with it the row that raises the event. A new language also destroys this row.
   languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });
   tapFirstChoice();
   EXPECT_FALSE(Root);
@@ -430,8 +429,8 @@ TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
   EXPECT_EQ(image.Tint().A, 0.9f);
 }
 
-// Tests two timers: the countdown of a button, and the disclaimer, which disappears after 5 seconds.
-TEST_F(WidgetKit, FillingTimerEndsOnce) {
+// Also tests that a listener may destroy the countdown.
+TEST_F(WidgetKit, CountdownAndDisclaimerEndOnTime) {
   auto& circle = AddImage(*Root, "circle");
   auto& countdown = circle.Object().Add<FillingTimerController>();
   countdown.CircleImage = &circle;
