@@ -134,7 +134,7 @@ SceneNotices::Warning SceneNotices::ChooseWarning() {
     const Warning warning = rule.Check();
     rule.ProblemSince = warning.ProblemTextKey ? std::optional(rule.ProblemSince.value_or(now)) : std::nullopt;
     if (warning.ProblemTextKey && now >= *rule.ProblemSince + rule.DelaySeconds)
-      warnings.try_emplace(rule.WarningGroup, warning);
+      warnings.try_emplace(rule.Group, warning);
   }
   if (warnings.empty()) return {};
   if (warnings.contains(WarningGroup::ShownAlone)) return warnings[WarningGroup::ShownAlone];

@@ -21,7 +21,7 @@ class SceneNotices : public MainScenePart {
     std::string Text() const;
   };
   struct WarningRule {
-    plom::SceneNotices::WarningGroup WarningGroup;
+    WarningGroup Group;
     std::function<Warning()> Check;
     double DelaySeconds = 0;             // the problem must last this long before it is shown
     std::optional<double> ProblemSince;  // monotonic seconds; empty if there is no problem

@@ -25,9 +25,8 @@ class RequestFailure : public AsyncFailure {
       : AsyncFailure(std::move(reason)), Response(std::move(response)), MayHaveStoredRecord(mayHaveStoredRecord) {}
   int Status() const { return Response ? Response->Status : 0; }
 
-  HttpResponsePtr Response;  // null if no response came
-  const bool
-      MayHaveStoredRecord;  // the server may have stored the record despite the failure: a retry could duplicate it
+  HttpResponsePtr Response;        // null if no response came
+  const bool MayHaveStoredRecord;  // if true, a retry could duplicate the record
 };
 
 // Thrown by Async operations if a request got no response, or a web page instead of the service's response.

@@ -24,8 +24,9 @@ void DataCollectionMenuController::OnCreated() {
   TemplateMenu->TemplateSelected.AddListener(this, &DataCollectionMenuController::TemplateSelected);
   TemplateMenu->SwipeScreenComponent->SwipeEnded.AddListener(
       this, [this](SwipeDirection direction) { ChangeAlwaysOnDisplayButtonsState(direction == SwipeDirection::Down); });
-  ObjectForm->PlacemarkCreationRequested.AddListener(this, &DataCollectionMenuController::OnPlacemarkCreationRequested);
-  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
+  PlacementScreen->PlacemarkCreationRequested.AddListener(this,
+                                                          &DataCollectionMenuController::OnPlacemarkCreationRequested);
+  PlacementScreen->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { ChangeAlwaysOnDisplayButtonsState(!isReplaced); });
 }
 
@@ -75,7 +76,7 @@ void DataCollectionMenuController::Enter(State state) {
   DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::InfocardPreview);
   ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden these buttons
   if (state != State::Exit) return;
-  ObjectForm->Dispose();
+  PlacementScreen->Dispose();
   DataCollectionCloseRequested.Invoke();
 }
 
@@ -89,16 +90,16 @@ void DataCollectionMenuController::ChangeAlwaysOnDisplayButtonsState(bool activa
 void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationModel,
                                                     const TexturePtr& gisSymbolImage) {
   if (!creationModel) return _log->LogError("Template model is not found");
-  ObjectForm->Enable();
+  PlacementScreen->Enable();
   try {
-    ObjectForm->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
+    PlacementScreen->Initialize(CreateInitializationModel(*creationModel), gisSymbolImage, _options, _arPlaneDetector);
   } catch (const std::exception& problem) {
     _log->LogException(std::current_exception());
-    ObjectForm->Dispose();
+    PlacementScreen->Dispose();
     return SingletonOf<INotificationManager>().ShowNotification(NotificationType::Error, problem.what());
   }
   _chosenTemplate = creationModel;
-  _initialFormValues = ObjectForm->Attributes->GetAttributes();
+  _initialFormValues = PlacementScreen->Attributes->GetAttributes();
   Enter(State::InfocardPreview);
 }
 
@@ -144,7 +145,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
-  ObjectForm->Dialog->AskToDiscard([this] { Enter(State::Exit); });
+  PlacementScreen->Dialog->AskToDiscard([this] { Enter(State::Exit); });
 }
 
 // ---- sending ----
@@ -154,13 +155,13 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
   DetectCreatedObject();
   if (_createdObject || _formsWithUnknownOutcome.empty()) return Send(templateDto);
-  ObjectForm->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
-                                   [this, templateDto] { Send(templateDto); });
+  PlacementScreen->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
+                                        [this, templateDto] { Send(templateDto); });
 }
 
 void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {
   _recentTemplates->AddToStorage(_chosenTemplate);
-  ObjectForm->Disable();
+  PlacementScreen->Disable();
   ChangeAlwaysOnDisplayButtonsState(false);
   _log->LogInfo("FSM ACTION Create placemark");
   _sending.Send({.SendRequests = [this, templateDto] { return Save(templateDto); },
@@ -177,7 +178,7 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   DetectCreatedObject();
   if (_createdObject && !_createdObject->IsRecordDeleted()) return _createdObject->SaveChanges(_sending, form);
   if (_formsWithUnknownOutcome.empty()) _placemarkIdsBeforeSending = FindPlacemarkIdsOnLayer();
-  return _sending.RunAndReportOutcome(SendPlacemarkCreationRequest(form, ObjectForm->Model()),
+  return _sending.RunAndReportOutcome(SendPlacemarkCreationRequest(form, PlacementScreen->Model()),
                                       "SystemMessages/placemark_creation_successfully",
                                       "SystemMessages/placemark_dont_creation_successfully");
 }
@@ -185,7 +186,8 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
 std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() const {
   std::set<std::string> placemarkIds;
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
-    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId == ObjectForm->Model().FeatureLayerConfigurationId)
+    if (placemark->PlacemarkViewModel->FeatureLayerConfigurationId ==
+        PlacementScreen->Model().FeatureLayerConfigurationId)
       placemarkIds.insert(placemark->PlacemarkViewModel->Id);
   return placemarkIds;
 }
@@ -194,7 +196,7 @@ std::set<std::string> DataCollectionMenuController::FindPlacemarkIdsOnLayer() co
 // layer: a new placemark at the position that was sent is the created object.
 void DataCollectionMenuController::DetectCreatedObject() {
   if (_createdObject || _formsWithUnknownOutcome.empty()) return;
-  PlacemarkInitializationViewModel createdObjectModel = ObjectForm->Model();
+  PlacemarkInitializationViewModel createdObjectModel = PlacementScreen->Model();
   for (const std::string& placemarkId : FindPlacemarkIdsOnLayer())
     for (const PlacemarkCreationDto& form : _formsWithUnknownOutcome) {
       if (_placemarkIdsBeforeSending.contains(placemarkId) ||
@@ -216,7 +218,7 @@ void DataCollectionMenuController::SetCreatedObject(PlacemarkInitializationViewM
 // Shows the form again, with the user's input.
 void DataCollectionMenuController::ReopenForm() {
   ChangeAlwaysOnDisplayButtonsState(true);
-  ObjectForm->Enable();
+  PlacementScreen->Enable();
 }
 
 void DataCollectionMenuController::ReloadLayer() const {
@@ -232,7 +234,7 @@ void DataCollectionMenuController::ReloadTemplates() {
     for (const TemplatePtr& reloadedTemplate : task.Result())
       if (AreEquals(*reloadedTemplate, *_chosenTemplate)) {
         _chosenTemplate = reloadedTemplate;
-        return ObjectForm->ReplaceFormFields(
+        return PlacementScreen->ReplaceFormFields(
             reloadedTemplate->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()), *reloadedTemplate->Template);
       }
   });
@@ -242,12 +244,13 @@ void DataCollectionMenuController::ReloadTemplates() {
 // Closes the form if the server has stored all its values. If the response was late, the user may have changed some
 // values in the meantime: then the form stays open.
 void DataCollectionMenuController::CloseFormIfSaved() {
-  const auto form = ObjectForm->Content();
+  const auto form = PlacementScreen->Content();
   if (!form || !_createdObject->IsFormSaved(*form)) return;
   // The next object from this template starts with the values of this form.
   _chosenTemplate->Template->DescriptionData = form->DescriptionData();
   _chosenTemplate->Template->DynamicProperties = form->DynamicProperties();
-  if (ObjectForm->Model().HasValuesOfLastObject || !ChangedAttributes(_initialFormValues, form->Attributes).empty())
+  if (PlacementScreen->Model().HasValuesOfLastObject ||
+      !ChangedAttributes(_initialFormValues, form->Attributes).empty())
     _chosenTemplate->HasValuesOfLastObject = true;
   Enter(State::Exit);
 }
@@ -276,7 +279,7 @@ Routine DataCollectionMenuController::SendPlacemarkCreationRequest(PlacemarkCrea
 void BuildDataCollectionMenu(SceneObject& root) {
   auto& menu = root.Add<DataCollectionMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  menu.ObjectForm = &AddPlacementScreen(root, screen);
+  menu.PlacementScreen = &AddPlacementScreen(root, screen);
   menu.TemplateMenu = &AddTemplatesSelection(screen);
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object())

@@ -21,7 +21,7 @@ class DataCollectionMenuController : public Component {
   Event<> DataCollectionCloseRequested;
 
   Ref<TemplatesSelectionController> TemplateMenu;
-  Ref<PlacemarkCreationMenuController> ObjectForm;
+  Ref<PlacemarkCreationMenuController> PlacementScreen;
   Ref<Button> CloseButton;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 

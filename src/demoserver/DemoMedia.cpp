@@ -25,8 +25,8 @@ class MediaService : public DemoService {
     const httplib::MultipartFormData& file = apiCall.OriginalRequest.files.begin()->second;
     const std::string fileId = std::to_string(UploadedFiles.size() + 1);
     UploadedFiles.emplace(fileId, UploadedFile{file.content_type, file.content});
-    const std::string fileName =
-        std::filesystem::path(file.filename).filename().string();  // some clients send the complete path
+    // Some clients send the complete path.
+    const std::string fileName = std::filesystem::path(file.filename).filename().string();
     const std::string fileUrl =
         Format("{0}/files/{1}/{2}", ServerUrl(), fileId, fileName.empty() ? "file" : PercentEncode(fileName));
     const std::string_view uploadKind = Trim(apiCall.PathArguments[0]);

@@ -111,8 +111,8 @@ class PlacemarksService : public DemoService {
       }
       ++searchResult.Count;
     }
-    constexpr int SYMBOL_PIXELS =
-        std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // smaller on maps, which show many symbols
+    // Smaller on maps, which show many symbols.
+    constexpr int SYMBOL_PIXELS = std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;
     if (searchRequest.IncludeSymbols)
       for (const SceneLayerViewModel& layer : team.Layers)
         searchResult.Symbols.emplace_back(DataSourceSlugOfLayer(layer.Id),

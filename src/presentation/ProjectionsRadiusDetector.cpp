@@ -104,8 +104,8 @@ void ProjectionsRadiusDetector::SetGlow(SceneObject& markObject, Glow glow) cons
 SceneObject* ProjectionsRadiusDetector::FindOrCreateHighlight(SceneObject& markObject) const {
   const auto* markRenderer = markObject.Get<ProjectionRenderer>();
   if (!markRenderer) {
-    const bool isFlatMark =
-        markObject.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // false for a manhole's cover
+    // False for a manhole's cover.
+    const bool isFlatMark = markObject.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";
     return isFlatMark ? &UpdatePointHighlight(markObject) : nullptr;
   }
   if (!markObject.FindChild(HIGHLIGHT_NAME)) {

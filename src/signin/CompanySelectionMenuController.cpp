@@ -60,7 +60,7 @@ void CompanySelectionMenuController::AddMissingCompanyRows() {
 
 CompanyButtonController& CompanySelectionMenuController::AddCompanyRow(const CompanyPtr& company,
                                                                        const std::string& rowName) {
-  auto& button = plom::CreateCompanyRow(*Container);
+  auto& button = CreateCompanyRow(*Container);
   button.Object().SetName(rowName);
   button.CompanySelected.AddListener(this, &CompanySelectionMenuController::ActivateCompany);
   auto initializationTask = AsTask(button.InitializeButton(company, _companyLogoProvider));

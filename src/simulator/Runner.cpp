@@ -177,8 +177,8 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   if (!window.IsShown() && !script)
     throw std::runtime_error("There is no window, so the phone needs a script: add --script FILE, or use a display.");
   if (!script)
-    phone.Walk->PlacePhone(
-        phone.Walk->CurrentSteadyPose());  // stops the scenario's walk, because the user moves the phone
+    // Stops the scenario's walk, because the user moves the phone.
+    phone.Walk->PlacePhone(phone.Walk->CurrentSteadyPose());
   phone.Install(window.IsShown());
 
   Engine engine;

@@ -159,17 +159,17 @@ class CaptureDayTest : public CaptureRig {
     SentObject object;
     const auto enterSerialAndSend = [&] {
       if (object.SentSerials.empty() || Random.TossCoin()) object.SentSerials.push_back(NewUniqueText());
-      EnterSerial(*FindCreationMenu()->ObjectForm, object.SentSerials.back());
-      PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
+      EnterSerial(*FindCreationMenu()->PlacementScreen, object.SentSerials.back());
+      PressDoneAndConfirm(*FindCreationMenu()->PlacementScreen);
     };
     SendUntilSaved(
         "/placemarks?", enterSerialAndSend,
-        [] { return FindCreationMenu() && FindCreationMenu()->ObjectForm->Object().IsActive(); },
+        [] { return FindCreationMenu() && FindCreationMenu()->PlacementScreen->Object().IsActive(); },
         [&] { return MainScene->CurrentState() == State::Scene; },
         [&] { return CreatedObjectIds().size() > objectIdsBefore.size(); });
     // Sometimes, the user does not notice that the object was saved, and sends the form again.
     if (FindCreationMenu() && CreatedObjectIds().size() > objectIdsBefore.size() && Random.TossCoin()) {
-      PressDoneAndConfirm(*FindCreationMenu()->ObjectForm);
+      PressDoneAndConfirm(*FindCreationMenu()->PlacementScreen);
       ASSERT_TRUE(WaitUntil([&] { return MainScene->CurrentState() == State::Scene; }));
     }
     object.IsNewestSerialSaved = MainScene->CurrentState() == State::Scene;
@@ -217,17 +217,18 @@ class CaptureDayTest : public CaptureRig {
     bool isFirstAttempt = true;
     const auto sendNewSerial = [&] {
       if (!std::exchange(isFirstAttempt, false) && Random.TossCoin()) {  // reopens the form before this attempt
-        PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->ObjectForm);
+        PressAndConfirm(*FindInfoCard()->CancelButton, *FindInfoCard()->PlacementScreen);
         Wait(RandomBelow(5));
         if (!FindInfoCard()) return;
         OpenEditForm();
       }
       object->SentSerials.push_back(NewUniqueText());
-      EnterSerial(*FindInfoCard()->ObjectForm, object->SentSerials.back());
-      PressDoneAndConfirm(*FindInfoCard()->ObjectForm);
+      EnterSerial(*FindInfoCard()->PlacementScreen, object->SentSerials.back());
+      PressDoneAndConfirm(*FindInfoCard()->PlacementScreen);
     };
     SendUntilSaved(
-        "/attributes?", sendNewSerial, [] { return FindInfoCard() && FindInfoCard()->ObjectForm->Object().IsActive(); },
+        "/attributes?", sendNewSerial,
+        [] { return FindInfoCard() && FindInfoCard()->PlacementScreen->Object().IsActive(); },
         [] { return !FindInfoCard(); }, [] { return false; });
     object->IsNewestSerialSaved = !FindInfoCard();
     if (FindInfoCard()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
@@ -390,16 +391,17 @@ class CaptureDayTest : public CaptureRig {
     }
   }
   // Returns the form that is open, for a new or an existing object.
-  static PlacemarkCreationMenuController& ObjectForm() {
-    return FindInfoCard() ? *FindInfoCard()->ObjectForm : *FindCreationMenu()->ObjectForm;
+  static PlacemarkCreationMenuController& PlacementScreen() {
+    return FindInfoCard() ? *FindInfoCard()->PlacementScreen : *FindCreationMenu()->PlacementScreen;
   }
   enum class VertexEdit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
   // Presses the button that adds, moves or deletes a vertex. Returns true if the pipe has changed.
   static bool PressVertexButton(VertexEdit edit) {
-    const auto& objectForm = ObjectForm();
+    const auto& placementScreen = PlacementScreen();
     const std::vector<Vector3> positionsBefore = VertexMarkerPositions();
-    if (edit != VertexEdit::Add && !objectForm.Menu->ButtonsContainer->IsActive()) objectForm.Menu->OpenButton->Click();
-    PressAndConfirm(*objectForm.VertexButtons[static_cast<std::size_t>(edit)], objectForm);
+    if (edit != VertexEdit::Add && !placementScreen.Menu->ButtonsContainer->IsActive())
+      placementScreen.Menu->OpenButton->Click();
+    PressAndConfirm(*placementScreen.VertexButtons[static_cast<std::size_t>(edit)], placementScreen);
     return VertexMarkerPositions() != positionsBefore;
   }
   // Walks to this position, then presses the button that moves or deletes the vertex. If that changes nothing, taps the
@@ -414,10 +416,10 @@ class CaptureDayTest : public CaptureRig {
   // Taps the receiver's button, which moves the placement pointer to the user. Or taps the aim button, so that the
   // placement pointer follows the camera for up to 2 s.
   void MovePlacementPointer() {
-    const auto& objectForm = *FindInfoCard()->ObjectForm;
-    if (Random.TossCoin()) return objectForm.GnssButton->Click();
+    const auto& placementScreen = *FindInfoCard()->PlacementScreen;
+    if (Random.TossCoin()) return placementScreen.GnssButton->Click();
     for (int i = 0; i < 2; ++i) {
-      objectForm.AimButton->OnClickButtons();
+      placementScreen.AimButton->OnClickButtons();
       Wait(Random.Between(0, 2));
     }
   }
@@ -488,8 +490,8 @@ class CaptureDayTest : public CaptureRig {
       --remainingEditCount;
     }
     SendUntilSaved(
-        "/position", [] { PressDoneAndConfirm(*FindInfoCard()->ObjectForm); },
-        [] { return FindInfoCard() && FindInfoCard()->ObjectForm->Object().IsActive(); },
+        "/position", [] { PressDoneAndConfirm(*FindInfoCard()->PlacementScreen); },
+        [] { return FindInfoCard() && FindInfoCard()->PlacementScreen->Object().IsActive(); },
         [] { return !FindInfoCard(); }, [] { return false; });
     ASSERT_FALSE(FindInfoCard()) << editLog;
     ExpectSavedVertices(*pipe, expectedVertices, editLog);
@@ -518,7 +520,8 @@ class CaptureDayTest : public CaptureRig {
     PressVertexButton(VertexEdit::Add);
     const int correctionMethod = RandomBelow(3);
     if (correctionMethod == 2) return EditVertex(VertexEdit::Move, index, correctPosition, false);
-    correctionMethod == 0 ? ObjectForm().UndoRedo->UndoButton->Click() : void(PressVertexButton(VertexEdit::Delete));
+    correctionMethod == 0 ? PlacementScreen().UndoRedo->UndoButton->Click()
+                          : void(PressVertexButton(VertexEdit::Delete));
     WalkTo(correctPosition);
     EXPECT_TRUE(PressVertexButton(VertexEdit::Add)) << correctionMethod;
   }
@@ -527,12 +530,12 @@ class CaptureDayTest : public CaptureRig {
     const int inputMethod = RandomBelow(6);
     if (inputMethod == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
       WalkTo(vertexPosition - glm::normalize(vertexPosition - TrueUserPosition()) * 3.0f);
-      ObjectForm().AimButton->OnClickButtons();
+      PlacementScreen().AimButton->OnClickButtons();
       AimAt(vertexPosition);
       PressVertexButton(VertexEdit::Add);
       editLog += "; added a vertex by aiming";
       const Vector3 pointerPosition = FindComponent<TemplatePointer>()->Position();
-      ObjectForm().AimButton->OnClickButtons();
+      PlacementScreen().AimButton->OnClickButtons();
       const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointerPosition);
       const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
       // The placement pointer has the position error of the scene, because the pointer is placed in the scene.

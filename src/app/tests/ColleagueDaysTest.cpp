@@ -302,22 +302,22 @@ class ColleagueDayTest : public CaptureRig {
       if (isEditFormOpen()) {
         const bool isPositionChanged = RandomBelow(3) == 0;
         const std::string newSerial = NewUniqueText();
-        const auto& attributeFields = *findInfoCard()->ObjectForm->Attributes->FieldsContainer;
+        const auto& attributeFields = *findInfoCard()->PlacementScreen->Attributes->FieldsContainer;
         isPositionChanged ? TapAndDrag({0, 200})
                           : attributeFields.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(newSerial);
         Wait(RandomBelow(10));
         const bool isChangeSaved = SendForm(
             record, isPositionChanged ? "/position" : "/attributes?",
             [&] {
-              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->ObjectForm);
+              if (findInfoCard()) PressDoneAndConfirm(*findInfoCard()->PlacementScreen);
             },
-            [&] { return findInfoCard() && findInfoCard()->ObjectForm->Object().IsActive(); },
+            [&] { return findInfoCard() && findInfoCard()->PlacementScreen->Object().IsActive(); },
             [&] { return !findInfoCard(); });
         isPositionChanged ? AddSentValue(record, POSITION_KEY, ANY_VALUE, isChangeSaved)
                           : AddSentValue(record, "Serial", newSerial, isChangeSaved);
       }
     }
-    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->ObjectForm);
+    if (isEditFormOpen()) PressAndConfirm(*findInfoCard()->CancelButton, *findInfoCard()->PlacementScreen);
     Wait(1);
     if (findInfoCard()) findInfoCard()->CloseInfocardRequested.Invoke();
     EXPECT_TRUE(WaitUntil([&] { return !findInfoCard(); })) << record.History;

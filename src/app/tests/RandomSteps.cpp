@@ -30,10 +30,10 @@ PlacemarkCreationMenuController& OpenObjectForm(RandomDay& day, const std::strin
   day.Wait(1);
   findCreationMenu()->TemplateMenu->Content->FindChild(templateName)->Get<Button>()->Click();
   findCreationMenu()
-      ->ObjectForm->Attributes->FieldsContainer->FindChild("Serial")
+      ->PlacementScreen->Attributes->FieldsContainer->FindChild("Serial")
       ->GetInChildren<InputField>(true)
       ->SetText("A 1");
-  return *findCreationMenu()->ObjectForm;
+  return *findCreationMenu()->PlacementScreen;
 }
 
 namespace {
@@ -594,9 +594,9 @@ void MoveValve(RandomDay& day, Dice& dice) {
   day.WaitFor("the card's pointer",
               [&] { return findInfoCard()->CurrentState() == MobileInfocardController::State::Adjustment; });
   day.Wait(1);
-  findInfoCard()->ObjectForm->GnssButton->Click();
+  findInfoCard()->PlacementScreen->GnssButton->Click();
   day.Wait(1);
-  PressDoneAndConfirm(*findInfoCard()->ObjectForm);
+  PressDoneAndConfirm(*findInfoCard()->PlacementScreen);
   day.WaitFor("the card to close", [&] { return !findInfoCard(); });
   day.Wait(1);
   day.ExpectRecordPosition(valveId, day.PhonePose().Position);

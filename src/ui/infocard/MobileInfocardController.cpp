@@ -19,10 +19,11 @@ void MobileInfocardController::OnCreated() {
   RecordSheet->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
     if (!HasUnsavedChanges()) return OnAdjustmentCanceled();
-    ObjectForm->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
+    PlacementScreen->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
   });
-  ObjectForm->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
-  ObjectForm->AboveKeyboardField->FieldReplaced.AddListener(
+  PlacementScreen->PlacemarkCreationRequested.AddListener(this,
+                                                          &MobileInfocardController::UpdatePlacemarkDataIfChanged);
+  PlacementScreen->AboveKeyboardField->FieldReplaced.AddListener(
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
 }
 
@@ -56,7 +57,7 @@ void MobileInfocardController::Enter(State state) {
     RecordSheet->EnableInfocard();
   else
     RecordSheet->DisableInfocard();
-  if (state != State::Adjustment) ObjectForm->Dispose();
+  if (state != State::Adjustment) PlacementScreen->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
   DataCollectionUtils::SetPlacementSurfacesVisible(_arPlaneDetector, state == State::Adjustment);
   if (state == State::Exit) CloseInfocardRequested.Invoke();
@@ -151,7 +152,7 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
   } catch (...) {
     const std::exception_ptr failure = std::current_exception();
     _log->LogException(failure);
-    ObjectForm->Dispose();
+    PlacementScreen->Dispose();
     ReportOutcome(failure, "", "InfoCard/attributes_failed");
     if (IsRecordDeleted(failure)) OnRecordDeleted();
   }
@@ -164,12 +165,12 @@ void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
   const PlacemarkFullPtr shownRecord =
       areChangesBeingSaved ? _editedObject->CopyRecordWithChanges(_submittedForm) : _placemark;
   PlacemarkInitializationViewModel formModel = CreateInitializationModel(placemark, shownRecord, attributesInfos);
-  ObjectForm->Enable();
-  ObjectForm->Initialize(formModel, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
+  PlacementScreen->Enable();
+  PlacementScreen->Initialize(formModel, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
   _isFormSubmitted = false;
   if (areChangesBeingSaved) return;
   formModel.FullDataViewModel = _placemark;
-  _editedObject.emplace(formModel, ObjectForm->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  _editedObject.emplace(formModel, PlacementScreen->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
@@ -210,7 +211,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 
 // True if the form differs from the values that the server has confirmed. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
-  const auto formContent = ObjectForm->Content();
+  const auto formContent = PlacementScreen->Content();
   return !_isRecordDeleted && !(formContent && _editedObject->IsFormSaved(*formContent));
 }
 
@@ -228,7 +229,7 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 // Saves the form's changes. If some of them fail, the form opens again. The next tap on "Done" sends only the changes
 // that are not saved yet.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
-  ObjectForm->Disable();
+  PlacementScreen->Disable();
   CancelButton->Object().SetActive(false);
   _submittedForm = dto;
   _isDeletionRequested = false;
@@ -243,7 +244,7 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
 // Called when all changes are saved. Closes the card, unless the user has closed, reopened or changed the form since.
 void MobileInfocardController::CloseCardIfAllIsSaved() {
   if (_state != State::Adjustment) return RecordSheet->ShowRows(_placemark->DescriptionData);
-  const auto formContent = ObjectForm->Content();
+  const auto formContent = PlacementScreen->Content();
   if (_isFormSubmitted && formContent && _editedObject->IsFormSaved(*formContent)) Enter(State::Exit);
 }
 
@@ -251,7 +252,7 @@ void MobileInfocardController::CloseCardIfAllIsSaved() {
 void MobileInfocardController::ShowFormOrRecordAgain() {
   if (_state == State::Infocard) RecordSheet->EnableInfocard();
   if (_state != State::Adjustment) return;
-  ObjectForm->Enable();
+  PlacementScreen->Enable();
   CancelButton->Object().SetActive(true);
 }
 
@@ -286,7 +287,8 @@ Routine MobileInfocardController::ReloadRecordRepeatedly() {
     const auto attributesTask = AsTask(placemarkApi.GetAttributesInfos(LayerAddress()));
     co_yield attributesTask.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
-    if (isFormOpen && !attributesTask.IsFaulted()) ObjectForm->ReplaceFormFields(attributesTask.Result(), *_placemark);
+    if (isFormOpen && !attributesTask.IsFaulted())
+      PlacementScreen->ReplaceFormFields(attributesTask.Result(), *_placemark);
   }
 }
 
@@ -335,8 +337,8 @@ void MobileInfocardController::RemovePlacemarkFromScene() {
 void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  card.ObjectForm = &AddPlacementScreen(root, screen);
-  card.RecordSheet = &AddInfoCard(screen, card.ObjectForm->Dialog);
+  card.PlacementScreen = &AddPlacementScreen(root, screen);
+  card.RecordSheet = &AddInfoCard(screen, card.PlacementScreen->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

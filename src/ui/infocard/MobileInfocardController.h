@@ -18,7 +18,7 @@ class MobileInfocardController : public Component {
   Event<const Guid& /*dataSourceId*/, const std::string& /*placemarkId*/> DeletePlacemarkEvent;
 
   Ref<InfoCard> RecordSheet;
-  Ref<PlacemarkCreationMenuController> ObjectForm;
+  Ref<PlacemarkCreationMenuController> PlacementScreen;
   Ref<Button> CancelButton;  // closes the form
 
   // The picture and the plane detector may be null. isPermissionsVisible: true if the card was opened from the scene.

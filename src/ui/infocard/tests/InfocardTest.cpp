@@ -47,12 +47,12 @@ class InfocardTest : public DemoSceneTest {
   // Taps the form's cross, and answers the question whether to discard the input: isConfirmed means yes.
   void CancelForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
-    ASSERT_TRUE(Card->ObjectForm->Dialog->Object().IsActive());
-    const auto& answerButtons = Card->ObjectForm->Dialog->HorizontalLayout->FindChild("Container")->Children();
+    ASSERT_TRUE(Card->PlacementScreen->Dialog->Object().IsActive());
+    const auto& answerButtons = Card->PlacementScreen->Dialog->HorizontalLayout->FindChild("Container")->Children();
     answerButtons[isConfirmed ? 1 : 0]->Get<Button>()->Click();
   }
   InputField& FindField(const char* key) const {
-    return *Card->ObjectForm->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
+    return *Card->PlacementScreen->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
   }
   std::string RowValue(std::string_view key) const {
     for (const InfoRowController* row :
@@ -109,7 +109,7 @@ TEST_F(InfocardTest, ShowsAttributesAndHidesForbiddenMenu) {
 TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   OpenCard("Hydrant 3");
   OpenForm();
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(Notifications->LastText(), "Nothing was changed.");
   EXPECT_EQ(RequestCount("/attributes?"), 0);
@@ -118,17 +118,17 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   OpenCard("Hydrant 3");
   const auto recordBefore = LoadRecord();
   OpenForm();
-  EXPECT_EQ(Card->ObjectForm->Hints->Text->Text(), "Tap, then drag to move it.");
+  EXPECT_EQ(Card->PlacementScreen->Hints->Text->Text(), "Tap, then drag to move it.");
   FindField("Remarks").SetText("Leaks");
   TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .Status = 500, .Times = 1});
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
   EXPECT_EQ(Notifications->LastText(), "New position not saved. Try again.");
   EXPECT_EQ(LoadRecord()->Latitude, recordBefore->Latitude);
   EXPECT_NEAR(ShownPlacemark->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z,
               CENTIMETRE);
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(RequestCount("/attributes?"), 1);
 
@@ -151,7 +151,7 @@ TEST_F(InfocardTest, SavingAttributesReloadsLayer) {
   OpenForm();
   FindField("Remarks").SetText("Leaks");
   const int searchCountBefore = RequestCount("/placemarks/inradius");
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searchCountBefore; }))
       << "the scene shows the old state";
@@ -173,7 +173,7 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
     return reloadedPlacemark && reloadedPlacemark->PlacemarkViewModel->Latitude == colleaguesPosition.Lat;
   })) << "the scene shows the old position";
   FindField("Owner").SetText("City");
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
   EXPECT_EQ(recordAfter->Latitude, colleaguesPosition.Lat);
@@ -209,7 +209,7 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
                               Vector3(0, USER_HEIGHT, -2));
     OpenForm();
     FindField("Remarks").SetText("Seen");
-    Card->ObjectForm->DoneButton->Click();
+    Card->PlacementScreen->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     PlacemarkFullPtr recordAfter = LoadRecord();
     EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
@@ -239,11 +239,11 @@ TEST_F(InfocardTest, SavingKeepsUnchangedPartsOfRecord) {
         CameraObject->SetPosition(groundPosition + Vector3(0.5f, USER_HEIGHT, 0));
         editedLine->PointSelectedEvent.Invoke(static_cast<int>(vertexIndex));
         Rig.Wait(15);  // by then, the placement pointer has followed the user
-        Card->ObjectForm->VertexButtons[1]->Click();
+        Card->PlacementScreen->VertexButtons[1]->Click();
       } else {
         TapAndDrag({0, 100}, {40, 300});  // starts beside the handle that changes the height
       }
-      Card->ObjectForm->DoneButton->Click();
+      Card->PlacementScreen->DoneButton->Click();
       ASSERT_TRUE(WaitUntilCardCloses());
       recordAfter = LoadRecord();
       PointGeometry& movedVertex = verticesOf(recordAfter)[vertexIndex];
@@ -281,16 +281,16 @@ TEST_F(InfocardTest, FormStaysClosedAfterLateSaveFailure) {
   TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
-  ASSERT_TRUE(Card->ObjectForm->Object().IsActive());
+  ASSERT_TRUE(Card->PlacementScreen->Object().IsActive());
   CancelForm();
   Server.ClearFaults();
   ASSERT_TRUE(RunWithStoppedClock([&] { return Notifications->LastText() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->RecordSheet->Object().IsActive());
-  EXPECT_FALSE(Card->ObjectForm->Object().IsActive());
+  EXPECT_FALSE(Card->PlacementScreen->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
   std::vector<std::string> shownRemarks;  // the attribute was saved, so the card must show its new value
@@ -306,7 +306,7 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   Server.AddFault({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
   const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
   SetCurrentClock(clock);
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(RunWithStoppedClock([&] { return Server.DelayedRequestCount() > 0; }));
   Rig.RunFrames(50, 1);
   clock->PausesWhileBusy = true;
@@ -319,7 +319,7 @@ TEST_F(InfocardTest, LateSaveResponseKeepsNewInput) {
   Rig.RunFrames(5);
   ASSERT_TRUE(Card);
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Dry");
 }
@@ -339,7 +339,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
-    Card->ObjectForm->DoneButton->Click();
+    Card->PlacementScreen->DoneButton->Click();
     ASSERT_TRUE(RunWithStoppedClock([&] {
       return Notifications->LastText() == Localise("SystemMessages/placemark_attributes_update_success") &&
              Server.DelayedRequestCount() > 0;
@@ -352,7 +352,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     OpenForm();
     EXPECT_EQ(FindField("Remarks").Text(), delayedResponseStatus == 0 ? "Leaks" : "Dry");
     TapAndDrag({0, 200});
-    Card->ObjectForm->DoneButton->Click();
+    Card->PlacementScreen->DoneButton->Click();
     Server.ClearFaults();
     ASSERT_TRUE(RunWithStoppedClock([&] { return !Card; }));
     const auto recordAfter = LoadRecord();
@@ -369,8 +369,8 @@ TEST_F(InfocardTest, ReloadsRecordAfterLostResponse) {
   OpenForm();
   TapAndDrag({0, 200});
   Server.AddFault({.Path = "/position", .IsResponseLost = true, .Times = 1});
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/may_have_been_stored"));
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr reloadedPlacemark = FindPlacemark("Hydrant 3");
@@ -402,9 +402,9 @@ TEST_F(InfocardTest, SavingFormKeepsColleaguesChanges) {
   TapAndDrag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
     Server.AddFault({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
-  Card->ObjectForm->DoneButton->Click();
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   const PlacemarkFullPtr recordAfter = LoadRecord();
   EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Leaks");
@@ -423,8 +423,8 @@ TEST_F(InfocardTest, ShowsChangesStoredAfterGatewayTimeout) {
   FindField("Remarks").SetText("Leaks");
   Server.AddFault(
       {.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .HandledAfterSeconds = 600, .Times = 1});
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
   CancelForm();
   Rig.Wait(5);
   EXPECT_NE(RowValue("Remarks"), "Leaks");
@@ -463,8 +463,8 @@ TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
   deleteAsColleague();
   for (int attempt = 0; attempt < 2; ++attempt) {
     Notifications->Texts.clear();
-    Card->ObjectForm->DoneButton->Click();
-    ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+    Card->PlacementScreen->DoneButton->Click();
+    ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
     Rig.Wait(1);
     EXPECT_EQ(Notifications->Texts.front(), deletedMessage);
     EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
@@ -487,16 +487,16 @@ TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   PlacemarkFullDataViewModel record = *LoadRecord();
   record.DynamicProperties.insert(record.DynamicProperties.begin(), {"Gone", "x"});
   record.DescriptionData.insert(record.DescriptionData.begin(), {"Gone", "x"});
-  JsonMap<AttributeInfoViewModel> attributesInfos = Card->ObjectForm->Model().AttributesInfos;
+  JsonMap<AttributeInfoViewModel> attributesInfos = Card->PlacementScreen->Model().AttributesInfos;
   attributesInfos.insert(attributesInfos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->ObjectForm->ReplaceFormFields(attributesInfos, record);
+  Card->PlacementScreen->ReplaceFormFields(attributesInfos, record);
   FindField("Gone").SetText("y");
   FindField("Remarks").SetText("Leaks");
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
   EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/placemark_attributes_update_failed"));
-  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->ObjectForm->Attributes->FieldsContainer->FindChild("Gone"); }));
-  Card->ObjectForm->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return !Card->PlacementScreen->Attributes->FieldsContainer->FindChild("Gone"); }));
+  Card->PlacementScreen->DoneButton->Click();
   ASSERT_TRUE(WaitUntilCardCloses());
   EXPECT_EQ(*FindByKey(LoadRecord()->DynamicProperties, "Remarks"), "Leaks");
 }
@@ -523,8 +523,8 @@ TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   OpenForm();
   FindField("Remarks").SetText("Leaks");
   Server.AddFault({.Path = "/attributes?", .Status = 500, .Times = 1});
-  Card->ObjectForm->DoneButton->Click();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Card->ObjectForm->Object().IsActive(); }));
+  Card->PlacementScreen->DoneButton->Click();
+  ASSERT_TRUE(Rig.RunUntil([&] { return Card->PlacementScreen->Object().IsActive(); }));
   CancelForm(false);
   EXPECT_EQ(FindField("Remarks").Text(), "Leaks");
   CancelForm();
@@ -554,11 +554,11 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     FindField("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
       FindComponent<TemplateLineRenderer>()->PointSelectedEvent.Invoke(0);
-      Card->ObjectForm->VertexButtons[1]->Click();
+      Card->PlacementScreen->VertexButtons[1]->Click();
     } else {
-      Card->ObjectForm->GnssButton->Click();
+      Card->PlacementScreen->GnssButton->Click();
     }
-    Card->ObjectForm->DoneButton->Click();
+    Card->PlacementScreen->DoneButton->Click();
     ASSERT_TRUE(WaitUntilCardCloses());
     const PlacemarkFullPtr recordAfter = LoadRecord();
     EXPECT_EQ(*FindByKey(recordAfter->DynamicProperties, "Remarks"), "Seen");
