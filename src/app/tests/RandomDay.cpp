@@ -84,14 +84,14 @@ DemoServer::Options ServerOptionsFor(const DayConditions& conditions, const Temp
 
 }  // namespace
 
-void PressDoneAndConfirm(const PlacemarkCreationMenuController& objectForm) {
-  PressAndConfirm(*objectForm.DoneButton, objectForm);
+void PressDoneAndConfirm(const PlacemarkCreationMenuController& placementScreen) {
+  PressAndConfirm(*placementScreen.DoneButton, placementScreen);
 }
 
-void PressAndConfirm(Button& button, const PlacemarkCreationMenuController& objectForm) {
+void PressAndConfirm(Button& button, const PlacemarkCreationMenuController& placementScreen) {
   button.Click();
-  if (!objectForm.Dialog->Object().IsActive()) return;
-  objectForm.Dialog->HorizontalLayout->FindChild("Container")->Children()[1]->Get<Button>()->Click();
+  if (!placementScreen.Dialog->Object().IsActive()) return;
+  placementScreen.Dialog->HorizontalLayout->FindChild("Container")->Children()[1]->Get<Button>()->Click();
 }
 
 RandomDay::RandomDay(const DayConditions& conditions)

@@ -30,8 +30,8 @@ class Dice {
 };
 
 // Presses the button. If the application then asks whether the object is in the right place, answers with yes.
-void PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& objectForm);
-void PressDoneAndConfirm(const PlacemarkCreationMenuController& objectForm);
+void PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& placementScreen);
+void PressDoneAndConfirm(const PlacemarkCreationMenuController& placementScreen);
 // Opens the form for a new object of this template, and enters its required serial number.
 PlacemarkCreationMenuController& OpenObjectForm(class RandomDay& day, const std::string& templateName);
 

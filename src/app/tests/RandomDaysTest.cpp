@@ -361,9 +361,9 @@ TEST(RandomDays, WarnsWhenSceneDriftsWithoutReceiver) {
   day.Wait(15);
   EXPECT_TRUE(IsSceneUncertain());
   EXPECT_TRUE(IsTextShown("SystemMessages/scene_drifted_away"));
-  PlacemarkCreationMenuController& objectForm = OpenObjectForm(day, "Gas connection");
-  objectForm.VertexButtons[0]->Click();
-  EXPECT_TRUE(objectForm.Dialog->Object().IsActive()) << "the point would be in the wrong place";
+  PlacemarkCreationMenuController& placementScreen = OpenObjectForm(day, "Gas connection");
+  placementScreen.VertexButtons[0]->Click();
+  EXPECT_TRUE(placementScreen.Dialog->Object().IsActive()) << "the point would be in the wrong place";
   day.TriggerEvent(MainSceneEvent::CloseDataCollectionRequested, MainSceneState::Scene);
   const int sceneLoadsBefore = day.SceneLoadCount();
   day.MainScene().TriggerEvent(MainSceneEvent::RecalibrationRequested);
