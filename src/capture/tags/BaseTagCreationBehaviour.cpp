@@ -11,6 +11,7 @@
 #include "IUserLocationManager.h"
 #include "LoaderController.h"
 #include "Localisation.h"
+#include "NotifyUser.h"
 #include "TagMarker.h"
 #include "UserLocationManager.h"
 
@@ -171,6 +172,7 @@ void BaseTagCreationBehaviour::TakePhoto() {
   screenshotTask.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) {
       _log->LogException(task.Exception());
+      NotifyUser(NotificationType::Error, "NoteCreation/photo_failed");
       return _fsm.TriggerEvent(Event::Canceled);
     }
     Content->ShowPhoto(_photo.Screenshot);
