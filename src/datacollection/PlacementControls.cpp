@@ -20,6 +20,8 @@ Ray CameraViewRay() { return {MainCamera().Position(), MainCamera().Forward()}; 
 
 }  // namespace
 
+std::optional<Vector3> IPlacementControl::FindTarget() const { return MainCamera().Position(); }
+
 bool AutoPlacementControl::Update(PlacementType type, float) {
   if (type != PlacementType::Movement) return false;
   const Vector3 cameraPosition = MainCamera().Position();
@@ -38,7 +40,7 @@ bool CameraControl::Update(PlacementType type, float seconds) {
   return type == PlacementType::Elevation && MovePointerVertically();
 }
 
-std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
+std::optional<Vector3> CameraControl::FindTarget() const {
   Vector3 groundPoint;
   if (SingletonOf<ISceneReferenceFrame>().GetLandscape().RaycastToHighPoly(CameraViewRay(), MAX_VIEW_DISTANCE,
                                                                            groundPoint))
@@ -48,7 +50,7 @@ std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
 
 bool CameraControl::MovePointerHorizontally(float seconds) {
   constexpr float POINTER_SPEED = 10;  // metres per second
-  const auto targetPoint = GetCameraPointOfView();
+  const auto targetPoint = FindTarget();
   if (!targetPoint || (_lastHorizontalHitPos && NearlyEqual(*_lastHorizontalHitPos, *targetPoint))) return false;
   const Vector3 pointerPosition = _placementPointer->Position();
   _hasPointerReachedTarget =
@@ -61,7 +63,7 @@ bool CameraControl::MovePointerHorizontally(float seconds) {
 }
 
 bool CameraControl::IsPointerAtTarget() const {
-  const auto targetPoint = GetCameraPointOfView();
+  const auto targetPoint = FindTarget();
   return targetPoint && glm::distance(SkipY(_placementPointer->Position()), SkipY(*targetPoint)) <= TARGET_TOLERANCE;
 }
 

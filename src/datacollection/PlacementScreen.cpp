@@ -211,9 +211,11 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   SceneObject& placementRoot = AddRectangle(screen, "Placement");
   RectOf(placementRoot).FillParent();
   placementRoot.SetActive(false);
+  auto& input = placementRoot.Add<PlacementInput>();  // first, so that each frame begins with the waiting input
   auto& placementScreen = placementRoot.Add<PlacemarkCreationMenuController>();
 
   auto& pointerPlacement = placementRoot.Add<PointerPlacementController>();
+  pointerPlacement.Input = &input;
   pointerPlacement.TouchArea = &AddTouchArea(placementRoot);
   auto& distanceLabel = AddText(placementRoot, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
   RectOf(distanceLabel.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
@@ -223,7 +225,7 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   AddButtonPanel(placementRoot, placementScreen);
   placementScreen.Hints = &AddHints(placementRoot);
   AddSheet(canvasRoot, placementRoot, placementScreen);
-  placementScreen.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
+  placementScreen.Dialog = pointerPlacement.Dialog = input.Dialog = &AddConfirmationDialog(canvasRoot);
   return placementScreen;
 }
 

@@ -291,18 +291,18 @@ class PipeSurvey {
     EXPECT_TRUE(AddVertex());
   }
   void PressGnssButton() { _objectForm->GnssButton->Click(); }
-  bool AddVertex() {  // returns false if the application refuses the vertex
+  bool AddVertex() {  // returns false if the vertex is not added at once
     const int vertexIndexBefore = NextVertexIndex();
     _objectForm->VertexButtons[0]->Click();
     return NextVertexIndex() > vertexIndexBefore;
   }
   bool IsConfirmationShown() const { return _objectForm->Dialog->Object().IsActive(); }
-  double LastVertexError() {  // distance from the user, in metres
+  double LastVertexError(const Vector3& expectedPosition) {  // metres
     const auto formContent = _objectForm->Content();
     const NewPosition lastVertexPosition =
         dynamic_cast<const LineDto&>(*formContent.value().Geometry).Points.back().GeoCoordinate;
     return GeoCoordinate::Distance({lastVertexPosition.Lat, lastVertexPosition.Long},
-                                   Day.Phone().Walk->ToGeo(Day.PhonePose().Position).IgnoreAltitude());
+                                   Day.Phone().Walk->ToGeo(expectedPosition).IgnoreAltitude());
   }
 
   RandomDay Day;
@@ -312,9 +312,9 @@ class PipeSurvey {
   Ref<PlacemarkCreationMenuController> _objectForm;
 };
 
-// Tracking has jumped, or relocalisation has failed. If the receiver sends no new fix for some seconds, the application
-// asks the user to confirm the vertex.
-TEST(RandomDays, RefusesVerticesUntilReceiverSendsNewFix) {
+// Tracking has jumped, or relocalisation has failed. The user adds a vertex and walks on. The vertex must be where the
+// user tapped. If the receiver sends no new fix for some seconds, the application asks the user to confirm the vertex.
+TEST(RandomDays, VertexWaitsForNextFix) {
   for (const bool isTrackingJump : {false, true})
     for (const bool hasNoSatellites : {false, true}) {
       SCOPED_TRACE(Format("jump {0}, no satellites {1}", isTrackingJump, hasNoSatellites));
@@ -323,18 +323,19 @@ TEST(RandomDays, RefusesVerticesUntilReceiverSendsNewFix) {
       survey.Day.Phone().Walk->SetSkyCovered(hasNoSatellites);
       if (isTrackingJump) survey.Day.Phone().Ar->JumpPositionBy({0.45f, 0, 0});
       survey.Day.Wait(0.1);
+      const Vector3 tapPosition = survey.Day.PhonePose().Position;
       EXPECT_FALSE(survey.AddVertex());
       EXPECT_FALSE(survey.IsConfirmationShown());
+      survey.Day.WalkTo(3, tapPosition.z + 2);
       survey.Day.Wait(3.1);
-      EXPECT_EQ(survey.AddVertex(), !hasNoSatellites);
       EXPECT_EQ(survey.IsConfirmationShown(), hasNoSatellites);
       if (hasNoSatellites) continue;
-      EXPECT_LT(survey.LastVertexError(), 0.13);
+      EXPECT_LT(survey.LastVertexError(tapPosition), 0.13);
     }
 }
 
-// The user walks on with the pole while a hand covers the lens. Fixes from before this walk must be refused.
-TEST(RandomDays, RefusesFixesFromBeforeTrackingLoss) {
+// The user walks on with the pole while a hand covers the lens. Fixes from before this walk must not be used.
+TEST(RandomDays, VertexAtPoleWaitsForFixAfterTrackingLoss) {
   PipeSurvey survey(1.5f);
   survey.Day.WalkTo(3, 31);
   survey.Day.Wait(3);
@@ -342,12 +343,12 @@ TEST(RandomDays, RefusesFixesFromBeforeTrackingLoss) {
   survey.Day.WalkTo(3, 31.8);
   survey.Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   survey.Day.Wait(0.1);
+  const Vector3 tapPosition = survey.Day.PhonePose().Position;
   survey.PressGnssButton();
-  EXPECT_TRUE(IsTextShown("SystemMessages/does_not_count_as_lost_meanwhile"));
-  survey.Day.Wait(2.5);
-  survey.PressGnssButton();
-  EXPECT_TRUE(survey.AddVertex());
-  EXPECT_LT(survey.LastVertexError(), 0.13);
+  EXPECT_FALSE(survey.AddVertex());
+  survey.Day.WalkTo(3, 33);
+  survey.Day.Wait(2);
+  EXPECT_LT(survey.LastVertexError(tapPosition), 0.13);
 }
 
 // The phone's own positions are inaccurate and do not correct the scene, but show that it is in the wrong place.

@@ -1,0 +1,60 @@
+// Handles the user's taps and drags on the placement screen in the order in which they arrive. After a jump of
+// tracking, the scene is in the wrong place until the receiver's next fix. Input that needs the user's position waits
+// for this fix, 3 s at most. Then it has the same result as if the position had been known at once, even if the user
+// has walked on.
+#pragma once
+
+#include <deque>
+
+#include "DialogScreenController.h"
+
+namespace plom {
+
+class PlacementInput : public Component {
+ public:
+  Ref<DialogScreenController> Dialog;  // while it is open, waiting input stays
+
+  // Calls the action: at once, or after earlier input and when mustWait() returns false, but at most 3 s later. The
+  // action then sees the main camera where it was when the input arrived.
+  void Handle(std::function<void()> action, std::function<bool()> mustWait = &IsFixAwaited);
+  // Like Handle(), for input that does not need the user's position. It waits only for earlier input.
+  void HandleInOrder(std::function<void()> action) {
+    Handle(std::move(action), [] { return false; });
+  }
+  void Clear() { _waitingInputs.clear(); }
+
+  // Only actions may call these functions.
+
+  bool HasWaited() const { return _hasWaited; }
+  // False if tracking was interrupted while the input waited, and the user has walked on. Then it is unknown where the
+  // user was when the input arrived.
+  bool IsOriginalPositionKnown() const;
+  // If the user's position is unknown, shows a warning and returns false.
+  bool CheckPosition() const;
+
+  void OnEveryFrame() override;
+  void OnEndOfFrame() override;
+  void OnDisabled() override { Clear(); }
+
+ private:
+  struct Input {
+    std::function<void()> Action;
+    std::function<bool()> MustWait;
+    double ReceivedAt;  // monotonic seconds
+    // The main camera's pose when the input arrived.
+    Vector3 CameraPosition;
+    Quaternion CameraRotation;
+    // TrackingWatch::SumOfJumps() at the end of this frame, because a jump is detected after the frame's input.
+    std::optional<Vector3> SumOfJumps;
+  };
+  static bool IsFixAwaited();
+  void HandleWaitingInput();
+  bool HandleNextInput();  // returns false if no input is ready
+
+  std::deque<Input> _waitingInputs;
+  // These two members belong to the input whose action was called last.
+  double _receivedAt = 0;  // monotonic seconds
+  bool _hasWaited = false;
+};
+
+}  // namespace plom
