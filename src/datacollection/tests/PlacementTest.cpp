@@ -745,8 +745,7 @@ TEST_F(PlacementTest, AsksOncePerObjectToConfirmUncertainScene) {
     accuracyManager.MarkPositionUncertain();
     SubmittedForm = {};
     Placement->DoneButton->Click();
-    EXPECT_EQ(ShownQuestion(),
-              isPlacedByHand ? "" : "This will be saved where you stood when you chose it. Is that right?");
+    EXPECT_EQ(ShownQuestion(), isPlacedByHand ? "" : Localise("Placement/where_chosen"));
     if (!isPlacedByHand) AnswerQuestion(true);
     EXPECT_TRUE(SubmittedForm.Geometry);
   }

@@ -176,6 +176,34 @@ TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   ToastManager->HideNotification(permanentToastId);
 }
 
+// A form leaves a narrow column free, which is too low for both toasts.
+TEST_F(ScreenTest, LongToastsStayOnScreen) {
+  SetScreenSize(640, 320);
+  const auto canvasObject = SceneObject::Create("Work");
+  canvasObject->Add<Canvas>().Order = -1;
+  RectOf(AddImage(*canvasObject, "Form", WHITE).Object()).PlaceAtAnchor({0, 0}, {380, 320});
+  std::string longText;
+  for (int i = 0; i < 20; ++i) longText += "too dark ";
+  for (const bool appearTogether : {true, false}) {
+    SCOPED_TRACE(appearTogether);
+    ToastManager->ShowNotification(NotificationType::Info, longText);
+    if (!appearTogether) Rig.RunFrames(2);
+    ToastManager->ShowNotification(NotificationType::Warning, longText);
+    Rig.RunFrames(2);
+    ASSERT_EQ(NotificationArea->ChildCount(), 2u);
+    for (SceneObject* toast : NotificationArea->Children()) EXPECT_GE(RectOf(*toast).ScreenRectangle().Minimum.y, 0);
+    Wait(6);
+  }
+
+  // Three of them do not fit, even if they cover the form. At least the first ones are visible.
+  for (const auto type : {NotificationType::Info, NotificationType::Warning, NotificationType::Error})
+    ToastManager->ShowNotification(type, longText);
+  Rig.RunFrames(2);
+  const Rectangle firstToastArea = RectOf(*NotificationArea->Child(0)).ScreenRectangle();
+  EXPECT_EQ(firstToastArea.Maximum.y, 308);
+  EXPECT_EQ(firstToastArea.Size().x, 340);
+}
+
 TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SetScreenSize(320, 640);
   const auto canvasObject = SceneObject::Create("Map");
