@@ -1469,6 +1469,28 @@ TEST_F(PlacementTest, InputWaitsForNextFix) {
   EXPECT_LT(glm::distance(submittedPosition(), aimedPosition), 0.01f);
 }
 
+// With the receiver on a pole, the user chooses an object just after a short loss of tracking. The last fix is from
+// before the loss, so the object starts at the next one.
+TEST_F(PlacementTest, NewPointStartsAtNextFix) {
+  UseReceiver(2);
+  SetFix(0, 0, 48);
+  SetTracking(false);
+  SetTracking(true);
+  PlacemarkInitializationViewModel objectModel;
+  objectModel.InitialPointData = {Site, true, true, DataCollectionUtils::GetUserPosition()};
+  objectModel.ReadGnssData = GnssData::InvalidData(Site.Latitude, Site.Longitude);
+  StartPlacement(ObjectType::Point, objectModel);
+  Placement->DoneButton->Click();
+  EXPECT_FALSE(SubmittedForm.Geometry);
+  SetFix(1, 0, 48);
+  Rig.RunFrames(2);
+  ASSERT_TRUE(SubmittedForm.Geometry);
+  const auto& point = dynamic_cast<const PointDto&>(*SubmittedForm.Geometry);
+  EXPECT_NEAR(DistanceBetween(LocationOf(point), Site), 1, CENTIMETRE);
+  EXPECT_FALSE(point.GeoCoordinateMetaInfo->ManualCorrection);
+  EXPECT_FALSE(Placement->UndoRedo->CommandHistory.CanUndo());
+}
+
 // The receiver is silent, or tracking is lost while input waits. Then the input must not count later at another place.
 TEST_F(PlacementTest, WaitingInputEndsWithoutFix) {
   auto& trackingWatch = SingletonOf<TrackingWatch>();
