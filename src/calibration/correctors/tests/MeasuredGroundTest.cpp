@@ -204,6 +204,10 @@ TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
       {"between parked cars", parkedCars(1.5f), {{-4, 0}, {0, 0}, {0, 0}}, STREET_HEIGHT},
       {"the phone over a bonnet", parkedCars(1), {{-4, 0}, {0, 0}, {0, 0.7f, 0.5f}, {0, 0.7f, 0.5f}}, STREET_HEIGHT},
       {"over a hedge", {{0, -20, 1, 20, 1}}, {{-0.4f, 0}, {0.3f, 0, 0.6f}, {0.3f, 5, 0.6f}}, STREET_HEIGHT},
+      {"over a hedge, after kneeling",
+       {{0, -20, 1, 20, 1}},
+       {{-0.4f, 0}, {-0.4f, 0, 0.5f}, {0.3f, 0, 0.6f}, {0.3f, 5, 0.6f}},
+       STREET_HEIGHT},
       {"in a wall's corner", {{0, -9, 9, 9, 2}, {-9, 0, 9, 9, 2}}, {{-0.4f, -0.4f}, {-0.4f, -0.4f}}, STREET_HEIGHT},
       {"on a bridge", {{0, -20, 15, 20, -3}, {0, -1, 15, 1, 0}}, {{-1, 0}, {14, 0}}, STREET_HEIGHT},
       {"along a terrace's edge", {{-20, 0.5f, 40, 20, -1.5f}}, {{-1, 0}, {14, 0}}, STREET_HEIGHT},
@@ -249,6 +253,14 @@ TEST_F(MeasuredGroundTest, TrenchFloorBecomesGroundAfterTenMetres) {
   EXPECT_NEAR(GroundHeight, 0.3f, 0.01f);
   WalkTo({42, 0});
   EXPECT_NEAR(GroundHeight, -0.9f, 0.01f);
+}
+
+// The ramp is so flat that the floor sinks by less than ten centimetres from one measurement to the next.
+TEST_F(MeasuredGroundTest, FlatRampIntoTrenchIsNotTheGround) {
+  StartOnStreet(BuildSteps(-0.8f, 0.5f, 0.03f));
+  Surroundings->StreetDetectionRange = 4;
+  WalkTo({{-1, 0}, {7, 0}});
+  EXPECT_NEAR(GroundHeight, 0, 0.01f);
 }
 
 // From the trench, tracking finds no asphalt, only a low step behind the user. This step must not count as the street.
