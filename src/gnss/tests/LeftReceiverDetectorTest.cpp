@@ -113,7 +113,9 @@ TEST_F(LeftReceiverDetectorTest, StateIsUnknownAfterTrackingLoss) {
   EXPECT_FALSE(Detector.IsUnknownIfLeftBehind() || Detector.IsLeftBehind());
 
   ++TrackedSince;
-  Move(0, 6);  // a colleague has the receiver
+  Move(0, 4.5);  // the user may have put the phone down
+  EXPECT_TRUE(Detector.IsUnknownIfLeftBehind());
+  Move(0, 1.5);  // a colleague has the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
   Move(2, 2);
 
@@ -172,6 +174,13 @@ TEST_F(LeftReceiverDetectorTest, DetectsReceiverLeftBehindAfterFixesResume) {
     Move(0, 0);
     EXPECT_EQ(Detector.IsLeftBehind(), isLeftBehind);
   }
+  ++TrackedSince;
+  Move(0, 0);
+  PhonePosition += 40;
+  ReceiverPosition += 25;  // a colleague has it
+  ClockSeconds += 60;
+  Move(0, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
 // The receiver was just switched on, and its first fixes are poor. Their errors must not look like a movement.
@@ -196,6 +205,12 @@ TEST_F(LeftReceiverDetectorTest, ShortStepShowsThatUserCarriesReceiver) {
   EXPECT_FALSE(Detector.IsUnknownIfLeftBehind());
   Move(6, 0);
   EXPECT_TRUE(Detector.IsLeftBehind());
+  ++TrackedSince;
+  FixAccuracy = 3;
+  Move(-6, 0);
+  FixAccuracy = 0.02;
+  Move(2, 2);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
 // The van starts slowly, and rolls into a parking space at the end. The receiver in the van must count as with the
