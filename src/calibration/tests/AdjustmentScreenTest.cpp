@@ -124,6 +124,32 @@ TEST_F(AdjustmentScreenTest, IgnoresUserCorrectionsWhileTrackingIsLost) {
   EXPECT_EQ(Menu->RotationLabel->Text(), "-40.0°");
 }
 
+// A move and a turn were refused, so the scene is still in the wrong place. The tick confirms the scene only after the
+// user has repeated both.
+TEST_F(AdjustmentScreenTest, TickDoesNotConfirmAfterRefusedCorrection) {
+  const auto moveScene = [this] { Drag({200, 500}, {225, 550}); };
+  const auto turnScene = [this] { Menu->DirectionSliderController->SetSliderValue(20); };
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  const auto isConfirmedAfter = [&](const std::vector<std::function<void()>>& repeatedCorrections) {
+    ar.TrackingState = ArTrackingState::Limited;
+    OpenAdjustmentScreen();
+    moveScene();
+    turnScene();
+    ar.TrackingState = ArTrackingState::SessionTracking;
+    Wait(0.2);
+    for (const auto& correction : repeatedCorrections) correction();
+    ReportedEvents.clear();
+    Menu->CloseButtonClicked();
+    EXPECT_EQ(ReportedEvents.back(), "close");
+    DestroyNow(Screen);
+    return ReportedEvents.front() == "confirmed";
+  };
+  EXPECT_FALSE(isConfirmedAfter({}));
+  EXPECT_FALSE(isConfirmedAfter({moveScene}));
+  EXPECT_FALSE(isConfirmedAfter({turnScene}));
+  EXPECT_TRUE(isConfirmedAfter({moveScene, turnScene}));
+}
+
 TEST_F(AdjustmentScreenTest, ShowsVerticalDrift) {
   struct Case {
     float Drift;
