@@ -93,6 +93,7 @@ class MobileCalibrationManager : public Component {
   void ShowStartPosition(const GeoCoordinate& position, float azimuth);
   Routine MoveMapToBetterFixes();
   Routine MoveMapWithUser();
+  void RestartPath();  // call it when the map's centre was set to the user's current position
   void MoveMapIfFixBetter(const GnssData& fix);
   void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;
@@ -135,6 +136,7 @@ class MobileCalibrationManager : public Component {
     Vector3 PositionWithoutJumps;
   };
   std::optional<PathStart> _pathStart;  // start of the path by which MoveMapWithUser() moves the map
+  double _pathRestartedAt = 0;          // monotonic seconds; tracking may start to work later
   RoutineHandle _trackingNotificationRoutine;
   double _receiverLastConnectedAt = 0;  // monotonic seconds
   PersistentWarning _receiverNotice;
