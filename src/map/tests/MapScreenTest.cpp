@@ -98,6 +98,14 @@ class MapScreenTest : public SiteTest {
       AddRecord(exampleRecord, {place.Latitude + (i / RECORDS_PER_ROW - RECORDS_PER_ROW / 2) * degreesApart,
                                 place.Longitude + (i % RECORDS_PER_ROW - RECORDS_PER_ROW / 2) * degreesApart});
   }
+  bool HasRequestedPlacemarksAt(const GeoCoordinate& place) const {
+    const auto requests = Server.Requests();
+    return std::ranges::any_of(requests, [&](const DemoServer::Request& request) {
+      if (request.Target.find("/placemarks/inbbox") == std::string::npos) return false;
+      const auto box = FromJson<PlacemarkSearchInBboxRequest>(request.Body);
+      return GeoBoundingBox({box.MinLatitude, box.MinLongitude}, {box.MaxLatitude, box.MaxLongitude}).Contains(place);
+    });
+  }
   int CountNewHydrants() const {
     const auto shownPositions = VisiblePositions();
     return static_cast<int>(std::ranges::count_if(
@@ -752,10 +760,8 @@ TEST_F(SlowNetworkTest, DrawsFirstPlacemarksWhileOthersLoad) {
   ASSERT_TRUE(WaitForPlacemark("Hydrant 4"));
   const GeoCoordinate crowdedPlace = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
   AddManyRecords(*FindDrawnPlacemark("Hydrant 4")->PlacemarkViewModel, crowdedPlace, 1e-5);
-  Wait(5);
-  const int requestCount = RequestCount("/placemarks/inbbox");
   Map->LocationSearchController->LocationSelected.Invoke(crowdedPlace);
-  ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inbbox") > requestCount; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return HasRequestedPlacemarksAt(crowdedPlace); }));
   Server.AddFault({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() > MANY_RECORDS / 2; }, 50));
   EXPECT_GT(Server.DelayedRequestCount(), 0);
