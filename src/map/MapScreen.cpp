@@ -50,8 +50,8 @@ void AddUserMarker(SceneObject& parent) {
   AddUserDot(parent, "Dot");
 }
 
-// Adds the pin whose tip marks the selected place. The pin stays upright when the map is rotated. After the search has
-// ended, the pin also shows the place's name.
+// Adds the pin whose tip marks the selected place. The pin stays upright when the map is rotated. It also shows the
+// place's name, unless the search bar does.
 void AddPin(SceneObject& parent) {
   constexpr float PLACE_NAME_WIDTH = 170;
   SceneObject& uprightPin = *SceneObject::Create("Pin", &parent);

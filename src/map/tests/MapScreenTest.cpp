@@ -421,13 +421,22 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   EXPECT_EQ(searchController.SelectedPlaceBar->GetInChildren<TextGraphic>()->Text(), selectedPlace.FormattedAddress);
   EXPECT_EQ(RequestCount("findplacefromtext"), requestCount);
 
+  // The pin shows the name of its place unless the search bar shows it.
+  const auto visiblePinName = [&] {
+    const auto* nameLabel = Marker("PositionPin").GetInChildren<TextGraphic>();
+    return nameLabel ? nameLabel->Text() : "";
+  };
+  EXPECT_EQ(visiblePinName(), "");
+  searchController.SelectedPlaceBar->FindChild("Place")->Get<Button>()->Click();
+  searchController.InputField->SetText("nowhere");
+  Wait(0.5);
+  EXPECT_EQ(visiblePinName(), selectedPlace.FormattedAddress);
+
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
-  // After the search has ended, the pin shows the place's name.
-  const auto* placeNameLabel = Marker("PositionPin").GetInChildren<TextGraphic>();
-  EXPECT_TRUE(placeNameLabel && placeNameLabel->Text() == selectedPlace.FormattedAddress);
+  EXPECT_EQ(visiblePinName(), selectedPlace.FormattedAddress);
 }
 
 // The user has moved the map to a street. After a change of the provider, the new map must show the same street.
