@@ -35,7 +35,8 @@ bool IsRecordDeleted(const std::exception_ptr& failure);
 // True for status 404 and 410. As a gateway may send them, too, only reloading the record shows whether it has been
 // deleted.
 bool HasNotFoundStatus(const std::exception_ptr& failure);
-bool HasForbiddenStatus(const std::exception_ptr& failure);  // status 403
+// True if the service has responded with status 403. False for a web page with this status, which a gateway sends.
+bool HasForbiddenStatus(const std::exception_ptr& failure);
 // Runs the routine that deletes a record. If the server does not find the record, reloads the record as a check. If the
 // reload throws RecordDeleted, the record was already deleted, which counts as a success.
 Routine DeleteRecordIfExists(Routine deletion, Routine reload);

@@ -143,16 +143,19 @@ TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
     const char* Description;
     int RecordStatus, TeamStatus;  // status of the responses for the record and for its team
     bool IsRecordDeleted;
+    bool IsTeamResponseWebPage = false;
   } cases[]{{"a colleague has deleted it", 404, 200, true},
             {"the user may not read the team", 404, 403, true},
+            {"the gateway forbids the request for the team", 404, 403, false, true},
             {"the gateway responds 404 to every request", 404, 404, false},
             {"the service is available again", 200, 200, false},
             {"the service has an error", 500, 200, false}};
-  for (const auto& [description, recordStatus, teamStatus, isRecordDeleted] : cases) {
+  for (const auto& [description, recordStatus, teamStatus, isRecordDeleted, isTeamResponseWebPage] : cases) {
     SCOPED_TRACE(description);
     Server.SetResponse([=](const httplib::Request& request) {
       const bool isRecordRequest = request.path.find("/placemarks/") != std::string::npos;
-      if (request.method == "GET" && !isRecordRequest) return FakeResponse{teamStatus, "{}"};
+      if (request.method == "GET" && !isRecordRequest)
+        return isTeamResponseWebPage ? FakeResponse{teamStatus, "<html>", "text/html"} : FakeResponse{teamStatus, "{}"};
       return FakeResponse{request.method == "GET" ? recordStatus : 404, R"({"Id":"v1"})"};
     });
     EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(FeatureLayer, "v1")).Exception()), isRecordDeleted);
