@@ -261,6 +261,21 @@ TEST_F(TagScreensTest, SendsRetakenPhotoInsteadOfUploadedPhoto) {
   EXPECT_NEAR(Run(LoadRecording(tag->Recording)).Result()->DurationSeconds(), 3.1, 0.15);
 }
 
+// The photo cannot be saved, because JPG files are limited to 65,500 pixels in width.
+TEST_F(TagScreensTest, FailedPhotoShowsMessageAndKeepsOldPhoto) {
+  OpenTagCreation();
+  WaitForState(State::PositionTranslation);
+  ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
+  const ButtonPairController& photoRow = *TagScreen->Content->PhotoButtonPairController;
+  ClickAndWaitFor(photoRow.AddMediaButton, State::CapturingPhoto);
+  ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
+  SetScreenSize(70000, 1);
+  ClickAndWaitFor(photoRow.AddMediaButton, State::CapturingPhoto);
+  ClickAndWaitFor(TagScreen->MakePhotoButton, State::ContentEditing);
+  EXPECT_EQ(Notifications->LastText(), Localise("NoteCreation/photo_failed"));
+  EXPECT_TRUE(photoRow.IsMediaRecorded());
+}
+
 TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
   ASSERT_TRUE(Scene->IsSurfaceFlat());
   OpenTagCreation();
