@@ -367,7 +367,6 @@ void BimModelsLoader::RemoveFarModels() {
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
   _retryRoutine.Stop();
-  for (auto& [modelKey, missingModel] : _missingModels) missingModel.RetryRoutine.Stop();
   _missingModels.clear();
   _retryDelay.Reset();
   _hasStartedLoad = false;

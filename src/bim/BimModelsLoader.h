@@ -69,6 +69,8 @@ class BimModelsLoader : public Component {
     int UnreadableDownloadCount = 0;
     RetryPause RetryDelay{RetryPause::FIRST_PAUSE_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
     RoutineHandle RetryRoutine = {};
+
+    ~MissingModel() { RetryRoutine.Stop(); }  // the routine uses RetryDelay
   };
   static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;
 

@@ -203,6 +203,28 @@ TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {
   EXPECT_GE(RequestCount("/resource/Mesh"), 2);
 }
 
+// The first download is damaged, so a retry is planned. Another load succeeds before this retry, and the network is
+// lost. When the user comes back later, the building fails again.
+TEST_F(ModelsTest, WarnsAgainIfRestoredBuildingFails) {
+  const DemoServer::Fault damagedDownload{.Path = "/resource/Mesh", .IsResponseGarbled = true};
+  Server.AddFault(damagedDownload);
+  WaitUntilDone(StartLoadingModels());
+  Server.ClearFaults();
+  WaitUntilDone(StartLoadingModels());
+  EXPECT_NE(FindHouse(), nullptr);
+  for (const bool hasNetwork : {false, true}) {
+    Phone.System->HasNetwork = hasNetwork;
+    Wait(2);
+  }
+  EXPECT_EQ(Notifications.size(), 1u);
+
+  CameraObject->SetPosition({400, 1.5f, 0});  // so far away that the next load removes the building
+  Server.AddFault(damagedDownload);
+  WaitUntilDone(StartLoadingModels());
+  EXPECT_EQ(FindHouse(), nullptr);
+  EXPECT_EQ(Notifications.size(), 2u);
+}
+
 TEST_F(ModelsTest, LoadWaitsForNodesOfEarlierLoad) {
   Server.AddFault({.Path = "/resource/", .DelaySeconds = 0.3});
   const auto isFirstLoadDone = StartLoadingModels();
