@@ -127,7 +127,7 @@ std::string_view GlbFile::BytesOfBufferView(std::uint32_t bufferView) const {
   if (!compressedView) return storedBytesOf(view);
   const auto [decompressedView, isNewView] = _decompressedViews.try_emplace(bufferView);
   if (isNewView) {
-    _decompressedByteCount += std::size_t{compressedView->Count} * compressedView->ByteStride;
+    _decompressedByteCount += std::uint64_t{compressedView->Count} * compressedView->ByteStride;
     if (_decompressedByteCount > std::max(MIN_BYTE_LIMIT, MAX_COMPRESSION_RATIO * _bytes->size()))
       ThrowUnreadable("there is too much compressed data.");
     decompressedView->second = DecompressBufferView(storedBytesOf(*compressedView), *compressedView);

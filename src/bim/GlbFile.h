@@ -260,7 +260,7 @@ class GlbFile {
   const BytesPtr _bytes;
   std::string_view _binaryChunk;
   mutable std::map<std::uint32_t, std::string> _decompressedViews;  // by index of the buffer view
-  mutable std::size_t _decompressedByteCount = 0;
+  mutable std::uint64_t _decompressedByteCount = 0;
 };
 
 }  // namespace plom

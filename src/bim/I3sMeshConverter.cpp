@@ -18,9 +18,9 @@ class I3sFile {
     if (vertexCount < 0 || elementCount < 0 || vertexCount % VERTICES_PER_TRIANGLE != 0) ThrowInvalidFile();
     VertexCount = static_cast<std::size_t>(vertexCount);
     ElementCount = static_cast<std::size_t>(elementCount);
-    std::size_t sectionsEnd = HEADER_SIZE;
-    const auto addSection = [&](std::size_t entryCount, std::size_t entrySize) {
-      const std::size_t sectionStart = sectionsEnd;
+    std::uint64_t sectionsEnd = HEADER_SIZE;
+    const auto addSection = [&](std::uint64_t entryCount, std::size_t entrySize) {
+      const auto sectionStart = static_cast<std::size_t>(sectionsEnd);
       sectionsEnd += entryCount * entrySize;  // the sum cannot overflow, as it needs at most 37 bits
       return sectionStart;
     };

@@ -14,7 +14,7 @@ struct IModelChunk {
   const char* DataAt(std::size_t offset) const { return Bytes->data() + Start + offset; }
 };
 
-std::size_t ChunkSizeOf(std::size_t indexCount, std::size_t vertexCount) {
+std::uint64_t ChunkSizeOf(std::uint64_t indexCount, std::uint64_t vertexCount) {
   return HEADER_SIZE + indexCount * sizeof(std::int32_t) +
          vertexCount * (sizeof(StoredPosition) + sizeof(Vector3) + sizeof(Vector2));
 }
