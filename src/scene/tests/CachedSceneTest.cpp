@@ -134,6 +134,20 @@ TEST_F(CachedSceneTest, InterruptedLoadCreatesNoDuplicates) {
   }
 }
 
+// The user drives away while placemarks are being built, to a place without a network, where nothing is cached. Each
+// further load would show messages.
+TEST_F(CachedSceneTest, InterruptedLoadIsNotRepeatedOffline) {
+  LoadEastOfSite(-140);
+  const int responseCount = Rig.LogCount("placemarks from server");
+  CameraObject->SetPosition({-20, 0, 80});
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") > responseCount; }));
+  SetHttpOffline(true);
+  const int loadCount = Rig.LogCount("Scene preload start");
+  CameraObject->SetPosition({1000, 0, 80});
+  Wait(30);
+  EXPECT_EQ(Rig.LogCount("Scene preload start"), loadCount + 1);
+}
+
 struct MissingResponseTest : CachedSceneTest {
   MissingResponseTest() : CachedSceneTest(0.5) {}
 };
