@@ -9,17 +9,16 @@ namespace plom {
 
 void BuildShapesPage(SceneObject& root) {
   constexpr int COLUMN_COUNT = 5;
-  constexpr float SHAPE_SPACING = 1.6f, CAMERA_DISTANCE = 17, LOWEST_ROW_HEIGHT = -5;  // metres
+  constexpr float SHAPE_SPACING = 1.6f, CAMERA_DISTANCE = 17, HIGHEST_ROW_HEIGHT = 3;  // metres
   const auto material = std::make_shared<Material>();
   material->SetMainColour({0.35f, 0.6f, 0.85f, 1});
   int cellIndex = 0;
-  for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
-    const auto shape = static_cast<Point3DShape>(i);
+  for (const auto& [shape, shapeName] : EnumEntries<Point3DShape>()) {
     if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
-    const auto shapeObject = SceneObject::Create(std::string(ToText(shape)), &root);
+    const auto shapeObject = SceneObject::Create(std::string(shapeName), &root);
     const int row = cellIndex / COLUMN_COUNT, column = cellIndex % COLUMN_COUNT;
     shapeObject->SetPosition({static_cast<float>(column - COLUMN_COUNT / 2) * SHAPE_SPACING,
-                              LOWEST_ROW_HEIGHT + static_cast<float>(5 - row) * SHAPE_SPACING, CAMERA_DISTANCE});
+                              HIGHEST_ROW_HEIGHT - static_cast<float>(row) * SHAPE_SPACING, CAMERA_DISTANCE});
     shapeObject->SetEuler({-15, 25, 0});
     ++cellIndex;
     const auto body = SceneObject::Create("Body", &*shapeObject);
@@ -33,7 +32,7 @@ void BuildShapesPage(SceneObject& root) {
     nameLabel->SetPosition(shapeObject->Position() + Vector3(0, -0.2f, -0.6f));
     auto& text = nameLabel->Add<TextRenderer>();
     text.SetFormat({.Size = 0.18f, .Alignment = TextAlignment::Centre, .Wrap = false});
-    text.SetText(Replace(std::string(ToText(shape)), "Manhole", ""));
+    text.SetText(Replace(std::string(shapeName), "Manhole", ""));
   }
 }
 
