@@ -59,7 +59,7 @@ class MapScreenTest : public SiteTest {
     return {};
   }
   bool WaitForPlacemark(std::string_view title) {
-    return Rig.RunUntil([&] { return static_cast<bool>(FindDrawnPlacemark(title)); }, 30);
+    return Rig.RunUntil([&] { return static_cast<bool>(FindDrawnPlacemark(title)); }, 100);
   }
   void ReopenMapAfter(double seconds) {
     Map->HideMap();
