@@ -32,7 +32,7 @@ class PlacementInput : public Component {
   // If the user's position is unknown, shows a warning and returns false.
   bool CheckPosition() const;
 
-  void OnEveryFrame() override;
+  void OnEveryFrame() override { HandleWaitingInput(); }
   void OnEndOfFrame() override;
   void OnDisabled() override { Clear(); }
 
