@@ -76,7 +76,9 @@ LineCreationController::LineCreationController(const PlacemarkInitializationView
   _lineRenderer->Init(_placementPointer, *pointerPlacementController.TouchArea->Get<PointerGesture>(),
                       IsExistingObject);
   _lineRenderer->PointSelectedEvent.AddListener(this, [this](int vertexIndex) {
-    PointerPlacement->Input->HandleInOrder([this, vertexIndex] { SelectVertex(vertexIndex); });
+    // Passes the vertex's location, because earlier input may still change its index.
+    const GeoCoordinate location = LocationOf(_editedLine.Vertices[static_cast<std::size_t>(vertexIndex)]);
+    PointerPlacement->Input->HandleInOrder([this, location] { SelectVertex(location); });
   });
   LoadRecordedVertices(initializationModel.InitialPoleHeight);
   SetLine(_editedLine);
@@ -270,7 +272,10 @@ void LineCreationController::DeleteSelectedPointRequested() {
   CommitLineEdit(line);
 }
 
-void LineCreationController::SelectVertex(int vertexIndex) {
+void LineCreationController::SelectVertex(const GeoCoordinate& location) {
+  const auto tappedVertex = std::ranges::find(_editedLine.Vertices, location, LocationOf);
+  if (tappedVertex == _editedLine.Vertices.end()) return;
+  const auto vertexIndex = static_cast<int>(tappedVertex - _editedLine.Vertices.begin());
   _editedLine.IsActiveVertexTapped = true;
   if (vertexIndex == _editedLine.ActiveVertex) return;
   Line line = _editedLine;
@@ -279,6 +284,11 @@ void LineCreationController::SelectVertex(int vertexIndex) {
   // Gives the pointer the depth of the selected vertex, so that the vertex keeps its depth when it is moved.
   if (_hasAbsoluteHeights && IsExistingObject && !PointerPlacement->HasExplicitHeight())
     PointerPlacement->SetHeightAboveGround(HeightAboveGround(line.Vertices[static_cast<std::size_t>(vertexIndex)]));
+}
+
+GeoCoordinate LineCreationController::LocationOf(const Vertex& vertex) {
+  const NewPosition& position = vertex.Point.GeoCoordinate;
+  return {position.Lat, position.Long, position.AltOrNull};
 }
 
 GeometryDtoPtr LineCreationController::CreateGeometry() const {

@@ -72,6 +72,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
     bool IsActiveVertexTapped = false;
   };
   static std::vector<PointDto> PointsOf(const Line& line);
+  static GeoCoordinate LocationOf(const Vertex& vertex);
   void LoadRecordedVertices(double poleHeight);
   void ComputeScenePositions(Line& line) const;
   Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
@@ -82,7 +83,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void CommitLineEdit(Line line);
   void CommitPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
-  void SelectVertex(int vertexIndex);
+  void SelectVertex(const GeoCoordinate& location);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
   const bool _hasAbsoluteHeights, _usesExternalReceiver;

@@ -1565,5 +1565,19 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   }
 }
 
+// A vertex is added late, so the indices of the vertices behind it change after the user has tapped one of them.
+TEST_F(PlacementTest, DeletesTappedVertexAfterWaitingInput) {
+  OpenExistingPipe({{-4, 2, 0}, {0, 2, 0}, {4, 2, 0}});
+  WalkTo(-2, 2);
+  SingletonOf<TrackingWatch>().WaitsForGnssFix = true;
+  Placement->VertexButtons[0]->Click();
+  TapVertex(0, 2);
+  Rig.RunFrames(1);
+  Placement->VertexButtons[2]->Click();
+  SingletonOf<TrackingWatch>().WaitsForGnssFix = false;
+  Rig.RunFrames(2);
+  EXPECT_EQ(SubmitLineAsText(), "-4,2 -2,2 4,2 ");
+}
+
 }  // namespace
 }  // namespace plom
