@@ -143,6 +143,7 @@ const char* PointerPlacementController::FindConfirmationQuestionKey() const {
 }
 
 void PointerPlacementController::TryPlaceObject(const std::function<void()>& placeObject) {
+  FollowUserAfterWalk();
   if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!Input->CheckPosition())
       return RefuseVertex(CurrentPlacementControl().FindTarget().value_or(MainCamera().Position()));
@@ -191,6 +192,14 @@ void PointerPlacementController::OnPointPlaced() {
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
   }
   MakePointerFollowUser();
+}
+
+// Makes a line's pointer follow the user again if they have walked on since it was last moved.
+void PointerPlacementController::FollowUserAfterWalk() {
+  constexpr float MIN_WALK_DISTANCE = 1;  // metres
+  const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
+  if (IsTrackingUsable() && !_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE)
+    MakePointerFollowUser();
 }
 
 void PointerPlacementController::MakePointerFollowUser() {
@@ -294,12 +303,10 @@ void PointerPlacementController::OnDragEnded() {
 }
 
 void PointerPlacementController::OnEveryFrame() {
-  constexpr float MIN_WALK_DISTANCE = 1;  // metres; after a longer walk, the pointer may follow the user again
   if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
     if (_isMoveToUserPending) MovePointerToTarget();
-    const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
-    if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) MakePointerFollowUser();
+    FollowUserAfterWalk();
     CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));
   }
   if (!_isDragging) _placementPointer->LookAtCamera();

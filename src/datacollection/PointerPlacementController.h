@@ -81,6 +81,7 @@ class PointerPlacementController : public Component {
     return *_placementControls.at(static_cast<std::size_t>(_controlType));
   }
   bool IsPointerFollowingUser() const;
+  void FollowUserAfterWalk();
   void MakePointerFollowUser();
   void ResetPointerHeight();
   PointerState CurrentPointerState() const;

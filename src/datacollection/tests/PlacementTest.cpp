@@ -1579,5 +1579,26 @@ TEST_F(PlacementTest, DeletesTappedVertexAfterWaitingInput) {
   EXPECT_EQ(SubmitLineAsText(), "-4,2 -2,2 4,2 ");
 }
 
+// After the tap that waits, the user walks on and adds a vertex where they are. It must not be placed at the pointer's
+// old position.
+TEST_F(PlacementTest, PointerFollowsUserWhileInputWaits) {
+  for (const bool isAiming : {false, true}) {
+    SCOPED_TRACE(isAiming);
+    WalkTo(0, 0);
+    CameraObject->SetEuler({30, 0, 0});
+    StartPlacement(ObjectType::Line);
+    Placement->VertexButtons[0]->Click();
+    if (isAiming) Placement->AimButton->OnClickButtons();
+    WalkTo(4, 0);
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = true;
+    isAiming ? Placement->AimButton->OnClickButtons() : Placement->GnssButton->Click();
+    WalkTo(4, isAiming ? 0 : 2);
+    Placement->VertexButtons[0]->Click();
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = false;
+    Rig.RunFrames(2);
+    EXPECT_EQ(SubmitLineAsText(), isAiming ? "0,0 4,0 " : "0,0 4,2 ");
+  }
+}
+
 }  // namespace
 }  // namespace plom
