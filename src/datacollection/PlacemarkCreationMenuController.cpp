@@ -129,7 +129,8 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
     pointerPlacement.Input->Handle(
         [this, &pointerPlacement] {
           const PlacementType placementType = pointerPlacement.GetPlacementType();
-          MoveToGnssPosition();
+          if (!MoveToGnssPosition()) return;
+          pointerPlacement.UseAsStartPosition();
           pointerPlacement.SwitchPlacementType(placementType);
           UndoRedo->CommandHistory.Clear();
         },
@@ -346,12 +347,14 @@ bool PlacemarkCreationMenuController::IsGnssPositionKnown() const {
 }
 
 // Moves the pointer to the receiver's fix. If there is no external receiver, or if its fix is too old or inaccurate,
-// moves the pointer to the user. If a tracking problem makes the new position unreliable, shows a message, and the
-// pointer stays where it is.
-void PlacemarkCreationMenuController::MoveToGnssPosition() {
+// moves the pointer to the user. If a tracking problem makes the new position unreliable, shows a message and returns
+// false, and the pointer stays where it is.
+bool PlacemarkCreationMenuController::MoveToGnssPosition() {
   auto& pointerPlacement = *PointerPlacementController;
-  if (!IsGnssPositionKnown() || !pointerPlacement.Input->IsOriginalPositionKnown())
-    return pointerPlacement.RefuseMove();
+  if (!IsGnssPositionKnown() || !pointerPlacement.Input->IsOriginalPositionKnown()) {
+    pointerPlacement.RefuseMove();
+    return false;
+  }
   const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
@@ -376,6 +379,7 @@ void PlacemarkCreationMenuController::MoveToGnssPosition() {
   pointerPlacement.UpdatePlacementControl(IsPoint() ? PlacementControlType::Hand : PlacementControlType::Auto,
                                           pointerStaysAtFix ? PlacementType::None : PlacementType::Movement);
   UndoRedo->SetInteractability(true);
+  return true;
 }
 
 void PlacemarkCreationMenuController::GPSLocationRequested() {

@@ -75,7 +75,7 @@ class PlacemarkCreationMenuController : public Component {
   void StopAiming();
   void TemplatePlacementRequested();
   bool IsGnssPositionKnown() const;
-  void MoveToGnssPosition();
+  bool MoveToGnssPosition();
   void GPSLocationRequested();
   void DoneButtonClicked();
   void RequestPlacemarkCreation();

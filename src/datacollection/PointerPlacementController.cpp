@@ -68,6 +68,10 @@ void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy
   if (_isMoveToUserPending) Input->Handle([this] { MovePointerToTarget(); });
 }
 
+void PointerPlacementController::UseAsStartPosition() {
+  SetStartPosition(_placementStrategy->Type, _placementPointer->Position(), _placementStrategy->MetaInfo);
+}
+
 bool PointerPlacementController::IsAtStartPosition() const {
   constexpr float START_POSITION_TOLERANCE = 0.01f;  // metres
   return !_isMoveToUserPending &&

@@ -27,6 +27,7 @@ class PointerPlacementController : public Component {
   // user while IsTrackingUsable() is false, the pointer moves to the user's position when tracking works again.
   void SetStartPosition(PlacementStrategyType strategy, const Vector3& worldPosition,
                         const TemplateMetaInfoProvider& metaInfo);
+  void UseAsStartPosition();       // like SetStartPosition(), with the pointer's current position
   bool IsAtStartPosition() const;  // true again after the user has undone all moves
   // MoveToFix() and MoveHorizontally() can be undone. The pointer keeps its height above the ground, unless the
   // location has an altitude.

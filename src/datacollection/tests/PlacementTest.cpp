@@ -1489,6 +1489,9 @@ TEST_F(PlacementTest, NewPointStartsAtNextFix) {
   EXPECT_NEAR(DistanceBetween(LocationOf(point), Site), 1, CENTIMETRE);
   EXPECT_FALSE(point.GeoCoordinateMetaInfo->ManualCorrection);
   EXPECT_FALSE(Placement->UndoRedo->CommandHistory.CanUndo());
+  WalkTo(8, 0);
+  Rig.RunFrames(2);
+  EXPECT_EQ(Placement->Hints->Text->Text(), "It is 7 m from you. Tap, then drag to move it.");
 }
 
 // The receiver is silent, or tracking is lost while input waits. Then the input must not count later at another place.
