@@ -1,6 +1,7 @@
 #include "PlacemarkCreationMenuController.h"
 
 #include "CheckTracking.h"
+#include "Clock.h"
 #include "Culture.h"
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
@@ -396,16 +397,19 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
 void PlacemarkCreationMenuController::DoneButtonClicked() {
   if (!_geometryController) return;
   auto& pointerPlacement = *PointerPlacementController;
-  const auto save = [this] { RequestPlacemarkCreation(); };
-  if (!IsPoint()) return pointerPlacement.Input->HandleInOrder(save);
-  pointerPlacement.Input->Handle([&pointerPlacement, save] { pointerPlacement.TryPlaceObject(save); });
+  const auto handleTap = [this, &pointerPlacement, tappedAt = CurrentClock().MonotonicSeconds()] {
+    // The user may have tapped again while the first tap waited.
+    if (tappedAt < std::exchange(_doneHandledAt, CurrentClock().MonotonicSeconds())) return;
+    IsPoint() ? pointerPlacement.TryPlaceObject([this] { RequestPlacemarkCreation(); }) : RequestPlacemarkCreation();
+  };
+  IsPoint() ? pointerPlacement.Input->Handle(handleTap) : pointerPlacement.Input->HandleInOrder(handleTap);
 }
 
 void PlacemarkCreationMenuController::RequestPlacemarkCreation() {
   if (!Content()) return NotifyUser(NotificationType::Error, "Placement/too_few_points");
-  const auto requestCreation = [this] { PlacemarkCreationRequested.Invoke(Content().value()); };
-  if (!PointerPlacementController->HasRefusedChange()) return requestCreation();
-  Dialog->AskToConfirm(Localise("Placement/change_did_not_count"), Localise("Placement/yes"), requestCreation);
+  // The user or the office may have changed the form while the tap waited.
+  if (!Attributes->IsValidateFieldsContent()) return ValidateFieldsContentHandler(false);
+  PointerPlacementController->ConfirmRefusedChanges([this] { PlacemarkCreationRequested.Invoke(Content().value()); });
 }
 
 std::optional<PlacemarkCreationDto> PlacemarkCreationMenuController::Content() const {

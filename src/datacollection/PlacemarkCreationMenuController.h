@@ -87,6 +87,7 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _geometryController;
   Ref<TemplatePointer> _placementPointer;
   Ref<SceneObject> _arrowToPointer;
+  double _doneHandledAt = -1;         // when a tap on "Done" was last handled, in monotonic seconds
   bool _hasUnreviewedValues = false;  // the form has values of the last object that the user has not seen yet
   std::shared_ptr<void> _reliefVisibilityToken;  // the scene shows its relief until this is destroyed
 };

@@ -16,6 +16,14 @@
 #include "VectorExtensions.h"
 
 namespace plom {
+namespace {
+
+// Returns the position relative to the scene's root, which may be moved while the user walks.
+Vector3 ToSceneRoot(const Vector3& worldPosition) {
+  return SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
+}
+
+}  // namespace
 
 void PointerPlacementController::OnCreated() {
   TouchArea->Get<PointerGesture>()->Pressed.AddListener(this, &PointerPlacementController::OnTouchAreaPressed);
@@ -42,9 +50,8 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 // ---- the pointer's position ----
 
 PointerPlacementController::PointerState PointerPlacementController::CurrentPointerState() const {
-  return {_placementStrategy->Type,
-          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_placementPointer->Position()),
-          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
+  return {_placementStrategy->Type, ToSceneRoot(_placementPointer->Position()), _placementStrategy->HasExplicitHeight,
+          _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
 void PointerPlacementController::RestorePointerState(const PointerState& pointerState) {
@@ -60,8 +67,7 @@ void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy
                                                   const TemplateMetaInfoProvider& metaInfo) {
   const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
   _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
-  RestorePointerState(
-      {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
+  RestorePointerState({strategy, ToSceneRoot(worldPosition), false, metaInfo});
   _startPosition = CurrentPointerState().Position;
   _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
   _pointerStateAfterMove = CurrentPointerState();
@@ -162,6 +168,8 @@ void PointerPlacementController::TryPlaceObject(const std::function<void()>& pla
   };
   const char* questionKey = FindConfirmationQuestionKey();
   if (!questionKey) return markReliableAndPlace();
+  // The user may have tapped "Done" while the vertex waited. If they cancel this question, "Done" must ask, too.
+  if (Input->HasWaited()) RefuseVertex(_placementPointer->Position());
   const double questionAskedAt = CurrentClock().MonotonicSeconds();
   Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, questionAskedAt] {
     if (!CheckTrackingSince(questionAskedAt)) return RefuseVertex(_placementPointer->Position());
@@ -177,8 +185,18 @@ void PointerPlacementController::RefuseMove() {
 
 // Does nothing for a point: its form stays open, so the user notices that it was not saved.
 void PointerPlacementController::RefuseVertex(const Vector3& worldPosition) {
-  if (_defaultControlType == PlacementControlType::Auto)
-    _refusedVertices.push_back(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition));
+  if (_defaultControlType != PlacementControlType::Auto) return;
+  const bool isPositionKnown = !IsPointerFollowingUser() || !SingletonOf<TrackingWatch>().IsTrackingPending();
+  _refusedVertices.push_back(isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt);
+}
+
+void PointerPlacementController::ConfirmRefusedChanges(const std::function<void()>& onConfirmed) {
+  if (!_wasMoveRefused && _refusedVertices.empty()) return onConfirmed();
+  Dialog->AskToConfirm(Localise("Placement/change_did_not_count"), Localise("Placement/yes"), [this, onConfirmed] {
+    _wasMoveRefused = false;
+    _refusedVertices.clear();
+    onConfirmed();
+  });
 }
 
 bool PointerPlacementController::IsPointerFollowingUser() const {
@@ -188,8 +206,9 @@ bool PointerPlacementController::IsPointerFollowingUser() const {
 // Resets the height that the user has set in an existing line, because it applies to one vertex only.
 void PointerPlacementController::OnPointPlaced() {
   constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
-  std::erase_if(_refusedVertices, [placedPosition = CurrentPointerState().Position](const Vector3& refusedPosition) {
-    return glm::distance(SkipY(refusedPosition), SkipY(placedPosition)) < MAX_DISTANCE;
+  const Vector3 placedPosition = SkipY(CurrentPointerState().Position);
+  std::erase_if(_refusedVertices, [&](const std::optional<Vector3>& refusedPosition) {
+    return !refusedPosition || glm::distance(SkipY(*refusedPosition), placedPosition) < MAX_DISTANCE;
   });
   if (_isExistingObject) {
     _placementStrategy->HasExplicitHeight = false;
@@ -309,6 +328,8 @@ void PointerPlacementController::OnDragEnded() {
 void PointerPlacementController::OnEveryFrame() {
   if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
+    for (auto& refusedPosition : _refusedVertices)
+      if (!refusedPosition) refusedPosition = ToSceneRoot(MainCamera().Position());
     if (_isMoveToUserPending) MovePointerToTarget();
     FollowUserAfterWalk();
     CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));

@@ -46,8 +46,9 @@ class PointerPlacementController : public Component {
   void TryPlaceObject(const std::function<void()>& placeObject);
   // Call this while Input handles a tap. Shows why the pointer cannot be moved.
   void RefuseMove();
-  // True if tracking problems have prevented a move of the pointer or a new vertex, and the user has not repeated it.
-  bool HasRefusedChange() const { return _wasMoveRefused || !_refusedVertices.empty(); }
+  // Calls onConfirmed. If tracking problems have prevented a move of the pointer or a new vertex, and the user has not
+  // repeated it, asks the user first.
+  void ConfirmRefusedChanges(const std::function<void()>& onConfirmed);
   bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
   void MovePointerToTarget();
@@ -110,8 +111,9 @@ class PointerPlacementController : public Component {
   double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _wasMoveRefused = false;        // false again when the pointer has moved
-  // Where the user tried to place vertices without success, relative to the scene's root. Empty for points.
-  std::vector<Vector3> _refusedVertices;
+  // Where the user tried to place vertices without success, relative to the scene's root. While tracking is lost, the
+  // phone does not know where the user is, so a position is std::nullopt until tracking works again.
+  std::vector<std::optional<Vector3>> _refusedVertices;
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };
 
