@@ -186,8 +186,24 @@ void PointerPlacementController::RefuseMove() {
 // Does nothing for a point: its form stays open, so the user notices that it was not saved.
 void PointerPlacementController::RefuseVertex(const Vector3& worldPosition) {
   if (_defaultControlType != PlacementControlType::Auto) return;
+  ForgetRefusedVerticesAt(worldPosition);
   const bool isPositionKnown = !IsPointerFollowingUser() || !SingletonOf<TrackingWatch>().IsTrackingPending();
-  _refusedVertices.push_back(isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt);
+  _refusedVertices.push_back(
+      {isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt, CurrentClock().MonotonicSeconds()});
+}
+
+// Call this when the user has placed a vertex or tries it again. If the place of a refused vertex is unknown, the user
+// means this vertex only if little time has passed.
+void PointerPlacementController::ForgetRefusedVerticesAt(const Vector3& worldPosition) {
+  constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
+  std::erase_if(_refusedVertices, [position = SkipY(ToSceneRoot(worldPosition))](const RefusedVertex& vertex) {
+    return vertex.Position ? glm::distance(SkipY(*vertex.Position), position) < MAX_DISTANCE : vertex.IsRecent();
+  });
+}
+
+bool PointerPlacementController::RefusedVertex::IsRecent() const {
+  constexpr double MAX_SECONDS = 3;  // after a longer time, the user may have walked to the next corner
+  return CurrentClock().MonotonicSeconds() < RefusedAt + MAX_SECONDS;
 }
 
 void PointerPlacementController::ConfirmRefusedChanges(const std::function<void()>& onConfirmed) {
@@ -205,11 +221,7 @@ bool PointerPlacementController::IsPointerFollowingUser() const {
 
 // Resets the height that the user has set in an existing line, because it applies to one vertex only.
 void PointerPlacementController::OnPointPlaced() {
-  constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
-  const Vector3 placedPosition = SkipY(CurrentPointerState().Position);
-  std::erase_if(_refusedVertices, [&](const std::optional<Vector3>& refusedPosition) {
-    return !refusedPosition || glm::distance(SkipY(*refusedPosition), placedPosition) < MAX_DISTANCE;
-  });
+  ForgetRefusedVerticesAt(_placementPointer->Position());
   if (_isExistingObject) {
     _placementStrategy->HasExplicitHeight = false;
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
@@ -328,8 +340,8 @@ void PointerPlacementController::OnDragEnded() {
 void PointerPlacementController::OnEveryFrame() {
   if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
-    for (auto& refusedPosition : _refusedVertices)
-      if (!refusedPosition) refusedPosition = ToSceneRoot(MainCamera().Position());
+    for (RefusedVertex& vertex : _refusedVertices)
+      if (!vertex.Position && vertex.IsRecent()) vertex.Position = ToSceneRoot(MainCamera().Position());
     if (_isMoveToUserPending) MovePointerToTarget();
     FollowUserAfterWalk();
     CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));

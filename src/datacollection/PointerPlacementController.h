@@ -79,6 +79,14 @@ class PointerPlacementController : public Component {
     // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
     double PositionReliableAt = NEVER;
   };
+  // A vertex that the user has tried to place while tracking was lost.
+  struct RefusedVertex {
+    // Relative to the scene's root. Empty until tracking works again, because the phone does not know where the user
+    // is. Stays empty if this takes so long that the user may have walked on.
+    std::optional<Vector3> Position;
+    double RefusedAt;  // monotonic seconds
+    bool IsRecent() const;
+  };
   IPlacementControl& CurrentPlacementControl() const {
     return *_placementControls.at(static_cast<std::size_t>(_controlType));
   }
@@ -92,6 +100,7 @@ class PointerPlacementController : public Component {
   bool IsSceneUncertain() const;
   const char* FindConfirmationQuestionKey() const;
   void RefuseVertex(const Vector3& worldPosition);
+  void ForgetRefusedVerticesAt(const Vector3& worldPosition);
   void OnTouchAreaPressed(const PointerEvent& touch);
   bool IsPointerBehindForm() const;
   void OnDragged();
@@ -111,9 +120,7 @@ class PointerPlacementController : public Component {
   double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _wasMoveRefused = false;        // false again when the pointer has moved
-  // Where the user tried to place vertices without success, relative to the scene's root. While tracking is lost, the
-  // phone does not know where the user is, so a position is std::nullopt until tracking works again.
-  std::vector<std::optional<Vector3>> _refusedVertices;
+  std::vector<RefusedVertex> _refusedVertices;
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };
 

@@ -1552,6 +1552,16 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   addButton->Click();
   EXPECT_EQ(questionAfterDone(), "");
 
+  // Tracking works again only at the next corner.
+  StartPlacement(ObjectType::Line);
+  addButton->Click();
+  SetTracking(false);
+  addButton->Click();
+  Wait(5);
+  SetTracking(true);
+  addButton->Click();
+  EXPECT_EQ(questionAfterDone(), question);
+
   for (const bool isDrag : {true, false}) {
     SCOPED_TRACE(isDrag);
     const auto movePointer = [&] { isDrag ? Drag({0, 100}) : Placement->GnssButton->Click(); };
