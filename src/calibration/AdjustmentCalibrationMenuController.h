@@ -37,8 +37,8 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  // Raised when the user taps the tick, unless the last move or the last turn was refused. The tick then also closes
-  // the screen.
+  // Raised when the user taps the tick, unless the last move or the last turn was refused. In both cases, the tick
+  // closes the screen.
   Event<> OnConfirmed;
   RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // change in degrees
   HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // change in centimetres

@@ -48,7 +48,7 @@ void LeftReceiverDetector::Update(const Sample& newSample, double trackedSince) 
   const Movement stepMovement(_stepStartSample, newSample), totalMovement(_referenceSample, newSample);
   const bool canBeNearUser = totalMovement.MinDistanceApart() <
                              MAX_CARRIED_METRES + totalMovement.MaxError + TRACKING_DRIFT * totalMovement.PhoneMetres;
-  // If the phone moves on, the user is not in the vehicle.
+  // If the phone moves on without the receiver, a colleague has probably driven off with it.
   _mayHaveDrivenWithUser &=
       _state == State::Left && totalMovement.PhoneMetres < MAX_CARRIED_METRES + totalMovement.MaxError;
   if (stepMovement.ReceiverMetres < MAX_RESTING_SPEED * (newSample.Fix.MeasuredAt - _stepStartSample.Fix.MeasuredAt))
