@@ -197,9 +197,10 @@ void LineCreationController::CommitLineEdit(Line line) {
 }
 
 void LineCreationController::CommitPlacedVertex(Line line, const char* messageKey) {
+  const bool isNewVertex = line.Vertices.size() > _editedLine.Vertices.size();
   line.IsActiveVertexTapped = false;
   CommitLineEdit(std::move(line));
-  PointerPlacement->OnPointPlaced();
+  PointerPlacement->OnPointPlaced(isNewVertex);
   NotifyUser(NotificationType::Info, messageKey);
 }
 
@@ -215,15 +216,17 @@ bool LineCreationController::IsVertexRepeated() const {
 }
 
 void LineCreationController::AddPointRequest() {
-  PointerPlacement->TryPlaceObject([this] {
-    if (IsVertexRepeated()) return;
-    if (PointerPlacement->Input->HasWaited()) _delayedVertexPlacedAt = CurrentClock().MonotonicSeconds();
-    Line line = _editedLine;
-    line.ActiveVertex = _lineRenderer->FindInsertionIndex();
-    line.Vertices.insert(line.Vertices.begin() + line.ActiveVertex,
-                         CreateVertexAtPointer(line.ActiveVertex - 1, line.ActiveVertex));
-    CommitPlacedVertex(line, _editedLine.Vertices.empty() ? "Placement/first_point" : "Placement/point_added");
-  });
+  PointerPlacement->TryPlaceObject(
+      [this] {
+        if (IsVertexRepeated()) return;
+        if (PointerPlacement->Input->HasWaited()) _delayedVertexPlacedAt = CurrentClock().MonotonicSeconds();
+        Line line = _editedLine;
+        line.ActiveVertex = _lineRenderer->FindInsertionIndex();
+        line.Vertices.insert(line.Vertices.begin() + line.ActiveVertex,
+                             CreateVertexAtPointer(line.ActiveVertex - 1, line.ActiveVertex));
+        CommitPlacedVertex(line, _editedLine.Vertices.empty() ? "Placement/first_point" : "Placement/point_added");
+      },
+      true);
 }
 
 // Returns true if the user means the active vertex. If the user may mean another vertex, returns false and shows a

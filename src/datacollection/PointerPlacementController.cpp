@@ -152,11 +152,11 @@ const char* PointerPlacementController::FindConfirmationQuestionKey() const {
   return LocateUser().Source == LocationSource::None ? "Placement/where_chosen" : nullptr;
 }
 
-void PointerPlacementController::TryPlaceObject(const std::function<void()>& placeObject) {
+void PointerPlacementController::TryPlaceObject(const std::function<void()>& placeObject, bool isNewVertex) {
   FollowUserAfterWalk();
   if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!Input->CheckPosition())
-      return RefuseVertex(CurrentPlacementControl().FindTarget().value_or(MainCamera().Position()));
+      return RefuseVertex(CurrentPlacementControl().FindTarget().value_or(MainCamera().Position()), isNewVertex);
     MovePointerToTarget();
     _wasMoveRefused = false;
     if (_placementType == PlacementType::Movement && !CurrentPlacementControl().IsPointerAtTarget())
@@ -169,10 +169,10 @@ void PointerPlacementController::TryPlaceObject(const std::function<void()>& pla
   const char* questionKey = FindConfirmationQuestionKey();
   if (!questionKey) return markReliableAndPlace();
   // The user may have tapped "Done" while the vertex waited. If they cancel this question, "Done" must ask, too.
-  if (Input->HasWaited()) RefuseVertex(_placementPointer->Position());
+  if (Input->HasWaited()) RefuseVertex(_placementPointer->Position(), isNewVertex);
   const double questionAskedAt = CurrentClock().MonotonicSeconds();
-  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [this, markReliableAndPlace, questionAskedAt] {
-    if (!CheckTrackingSince(questionAskedAt)) return RefuseVertex(_placementPointer->Position());
+  Dialog->AskToConfirm(Localise(questionKey), Localise("Placement/yes"), [=, this] {
+    if (!CheckTrackingSince(questionAskedAt)) return RefuseVertex(_placementPointer->Position(), isNewVertex);
     _sceneConfirmedAt = CurrentClock().MonotonicSeconds();
     markReliableAndPlace();
   });
@@ -184,19 +184,20 @@ void PointerPlacementController::RefuseMove() {
 }
 
 // Does nothing for a point: its form stays open, so the user notices that it was not saved.
-void PointerPlacementController::RefuseVertex(const Vector3& worldPosition) {
+void PointerPlacementController::RefuseVertex(const Vector3& worldPosition, bool isNew) {
   if (_defaultControlType != PlacementControlType::Auto) return;
-  ForgetRefusedVerticesAt(worldPosition);
+  ForgetRefusedVertices(worldPosition, isNew);
   const bool isPositionKnown = !IsPointerFollowingUser() || !SingletonOf<TrackingWatch>().IsTrackingPending();
-  _refusedVertices.push_back(
-      {isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt, CurrentClock().MonotonicSeconds()});
+  _refusedVertices.push_back({isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt,
+                              CurrentClock().MonotonicSeconds(), isNew});
 }
 
 // Call this when the user has placed a vertex or tries it again. If the place of a refused vertex is unknown, the user
 // means this vertex only if little time has passed.
-void PointerPlacementController::ForgetRefusedVerticesAt(const Vector3& worldPosition) {
+void PointerPlacementController::ForgetRefusedVertices(const Vector3& worldPosition, bool areNew) {
   constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
-  std::erase_if(_refusedVertices, [position = SkipY(ToSceneRoot(worldPosition))](const RefusedVertex& vertex) {
+  std::erase_if(_refusedVertices, [areNew, position = SkipY(ToSceneRoot(worldPosition))](const RefusedVertex& vertex) {
+    if (vertex.IsNew != areNew) return false;
     return vertex.Position ? glm::distance(SkipY(*vertex.Position), position) < MAX_DISTANCE : vertex.IsRecent();
   });
 }
@@ -220,8 +221,8 @@ bool PointerPlacementController::IsPointerFollowingUser() const {
 }
 
 // Resets the height that the user has set in an existing line, because it applies to one vertex only.
-void PointerPlacementController::OnPointPlaced() {
-  ForgetRefusedVerticesAt(_placementPointer->Position());
+void PointerPlacementController::OnPointPlaced(bool isNewVertex) {
+  ForgetRefusedVertices(_placementPointer->Position(), isNewVertex);
   if (_isExistingObject) {
     _placementStrategy->HasExplicitHeight = false;
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);

@@ -43,7 +43,7 @@ class PointerPlacementController : public Component {
   // follows the user or the camera, tracking must work, and the target must be within reach: otherwise, only shows a
   // message with the reason. Asks the user first if the scene may be in the wrong place, or if the user may have walked
   // on while tracking was lost.
-  void TryPlaceObject(const std::function<void()>& placeObject);
+  void TryPlaceObject(const std::function<void()>& placeObject, bool isNewVertex = false);
   // Call this while Input handles a tap. Shows why the pointer cannot be moved.
   void RefuseMove();
   // Calls onConfirmed. If tracking problems have prevented a move of the pointer or a new vertex, and the user has not
@@ -54,7 +54,7 @@ class PointerPlacementController : public Component {
   void MovePointerToTarget();
   // Call this after a vertex was added to a line or moved. The pointer then follows the user again, unless it follows
   // the camera.
-  void OnPointPlaced();
+  void OnPointPlaced(bool isNewVertex);
 
   void StopMovingPointer();  // until the next UpdatePlacementControl() or SwitchPlacementType()
   void UpdatePlacementControl(PlacementControlType type, PlacementType placementType);
@@ -79,12 +79,13 @@ class PointerPlacementController : public Component {
     // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
     double PositionReliableAt = NEVER;
   };
-  // A vertex that the user has tried to place while tracking was lost.
+  // A vertex that the user has tried to add or move while tracking was lost.
   struct RefusedVertex {
     // Relative to the scene's root. Empty until tracking works again, because the phone does not know where the user
     // is. Stays empty if this takes so long that the user may have walked on.
     std::optional<Vector3> Position;
     double RefusedAt;  // monotonic seconds
+    bool IsNew;        // false if the user has tried to move a vertex
     bool IsRecent() const;
   };
   IPlacementControl& CurrentPlacementControl() const {
@@ -99,8 +100,8 @@ class PointerPlacementController : public Component {
   void CommitPointerMove();
   bool IsSceneUncertain() const;
   const char* FindConfirmationQuestionKey() const;
-  void RefuseVertex(const Vector3& worldPosition);
-  void ForgetRefusedVerticesAt(const Vector3& worldPosition);
+  void RefuseVertex(const Vector3& worldPosition, bool isNew);
+  void ForgetRefusedVertices(const Vector3& worldPosition, bool areNew);
   void OnTouchAreaPressed(const PointerEvent& touch);
   bool IsPointerBehindForm() const;
   void OnDragged();

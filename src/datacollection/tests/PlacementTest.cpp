@@ -1552,6 +1552,19 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   addButton->Click();
   EXPECT_EQ(questionAfterDone(), "");
 
+  // The user believes that the refused vertex exists, and corrects its position. This moves the vertex before it.
+  StartPlacement(ObjectType::Line);
+  addButton->Click();
+  WalkTo(8, 0);
+  addButton->Click();
+  WalkTo(12, 0);
+  SetTracking(false);
+  addButton->Click();
+  SetTracking(true);
+  WalkTo(12.5f, 0);
+  Placement->VertexButtons[1]->Click();
+  EXPECT_EQ(questionAfterDone(), question);
+
   // Tracking works again only at the next corner.
   StartPlacement(ObjectType::Line);
   addButton->Click();
