@@ -368,11 +368,6 @@ class CaptureDayTest : public CaptureRig {
   }
 
   static SceneObject& VertexMarkerContainer() { return *FindComponent<TemplateLineRenderer>()->PointsContainer; }
-  static std::vector<Vector3> VertexMarkerPositions() {
-    std::vector<Vector3> positions;
-    for (const SceneObject* marker : VertexMarkerContainer().Children()) positions.push_back(marker->LocalPosition());
-    return positions;
-  }
   // Turns the camera to the vertex and taps it.
   void TapVertex(std::size_t index) {
     const Vector3 markerPosition = VertexMarkerContainer().Children().at(index)->Position();

@@ -29,11 +29,19 @@ class Dice {
   std::mt19937_64 _generator;
 };
 
-// Presses the button. If the application then asks whether the object is in the right place, answers with yes.
-void PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& placementScreen);
-void PressDoneAndConfirm(const PlacemarkCreationMenuController& placementScreen);
+// These functions press a button. If the application then asks a question, for example whether the object is in the
+// right place, they answer it with yes or cancel it, and return true.
+bool PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& placementScreen);
+bool PressDoneAndConfirm(const PlacemarkCreationMenuController& placementScreen);
+bool PressDoneAndCancel(const PlacemarkCreationMenuController& placementScreen);
+std::vector<Vector3> VertexMarkerPositions();  // of the line that is being placed or edited
 // Opens the form for a new object of this template, and enters its required serial number.
 PlacemarkCreationMenuController& OpenObjectForm(class RandomDay& day, const std::string& templateName);
+
+// These functions correct the heading or position of the scene on the open screen "Adjust", so that the scene matches
+// the street.
+void TurnSceneByHand(const RandomDay& day);
+void MoveSceneByHand(RandomDay& day);
 
 struct DayConditions {
   double LatencySeconds = 0.1, FixesPerSecond = 10;  // of the receivers
@@ -80,6 +88,8 @@ class RandomDay {
   std::string NewestRecordId() const;  // of the last object that the user has created
   // Throws unless the record's position is on the ground, at the same place in the street as `position`.
   void ExpectRecordPosition(const std::string& id, const Vector3& position) const;
+  // Throws unless the line's record has its vertices at these places in the street. Ignores repeated vertices.
+  void ExpectRecordVertices(const std::string& id, const std::vector<Vector3>& positions) const;
 
   // Actions of the user. They throw std::runtime_error if the application does not react in time.
   void Wait(double seconds);
@@ -87,6 +97,8 @@ class RandomDay {
   void WaitFor(const char* description, const std::function<bool()>& condition);
   void WalkTo(double east, double north);  // in metres from the site's origin. The user looks ahead
   void MovePhoneTo(const TruePose& pose);  // takes a second
+  // Drags from one pixel of the screen to another. Calls beforeRelease() while the finger is still on the screen.
+  void DragFinger(const Vector2& from, const Vector2& to, const std::function<void()>& beforeRelease = {});
   void TriggerEvent(MainSceneEvent event, MainSceneState nextState);  // waits until the next state is reached
   void ChangeOptions(const std::function<void(ApplicationOptionsViewModel&)>& change);
 
@@ -102,6 +114,7 @@ class RandomDay {
  private:
   void RunFrame(const std::optional<TruePose>& newPose = {});
   float AllowedHeightError(bool isAboveEllipsoid) const;  // metres
+  static PlacemarkPtr FindRecord(const std::string& id);  // throws if the record is not in the scene
 
   const DayConditions _dayConditions;
   const TemporaryFolder _dataFolder;
