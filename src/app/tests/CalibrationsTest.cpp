@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
+#include "ApplicationTest.h"
 #include "CaptureLocator.h"
 #include "LocateUser.h"
 #include "MapManager.h"
@@ -39,22 +40,18 @@ double UserPositionError(RandomDay& day) {
                                  day.Phone().Walk->ToGeo(day.PhonePose().Position));
 }
 
-void DragFinger(RandomDay& day, const Vector2& from, const Vector2& to) {
-  using enum TouchPhase;
-  for (const auto& [touchPhase, fingerPosition] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->AddTouch(0, touchPhase, fingerPosition);
-  day.Wait(0.5);
-}
-
 // Drags the map until the user's true position is in its centre.
 void DragMapToUser(RandomDay& day, const IMapPositionController& mapPositionController,
                    const MapTransformer& mapTransformer) {
   const Vector2 mapCentre(mapTransformer.ScalingTransform->Position());
-  // Moves the map away first, because it ignores very short drags.
-  DragFinger(day, mapCentre, mapCentre + Vector2(60, 0));
-  const Vector2 userOnMap =
-      mapPositionController.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.PhonePose().Position));
-  DragFinger(day, Vector2(mapTransformer.TranslationTransform->ToWorld(Vector3(userOnMap, 0))), mapCentre);
+  const auto userPixel = [&] {
+    const Vector2 userOnMap =
+        mapPositionController.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.PhonePose().Position));
+    return Vector2(mapTransformer.TranslationTransform->ToWorld(Vector3(userOnMap, 0)));
+  };
+  // Moves the user away from the centre first, because the map ignores very short drags.
+  day.DragFinger(mapCentre, mapCentre + Vector2(userPixel().x < mapCentre.x ? -60 : 60, 0));
+  day.DragFinger(userPixel(), mapCentre);
 }
 
 // Rotates the map by a drag until its direction matches the street.
@@ -66,7 +63,7 @@ void AlignMapWithStreet(RandomDay& day, const MobileCalibrationManager& calibrat
   const Vector2 mapCentre(mapTransformer.ScalingTransform->Position());
   const float dragDistance =
       -PIVOT_BELOW_FINGER * std::tan(glm::radians(turnDegrees)) * CanvasOf(mapTransformer.Object())->ScaleFactor();
-  DragFinger(day, mapCentre, mapCentre + Vector2(dragDistance, 0));
+  day.DragFinger(mapCentre, mapCentre + Vector2(dragDistance, 0));
 }
 
 void AnswerPhoneCall(RandomDay& day) {
@@ -493,7 +490,7 @@ TEST_F(CalibrationsWithReceiver, CancelledCalibrationIgnoresDraggedPosition) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(2);
     const Vector2 mapCentre(calibration.Controller->RectTransformer().ScalingTransform->Position());
-    DragFinger(Day, mapCentre, mapCentre + Vector2(150, 0));
+    Day.DragFinger(mapCentre, mapCentre + Vector2(150, 0));
     isCalibrationCancelled ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
     Day.Wait(3);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Position, Day.Phone().Walk->ToGeo(Day.PhonePose().Position)), 0.5);
@@ -602,6 +599,69 @@ TEST_F(Calibrations, MapShowsUserCorrectlyDespiteDisplacedScene) {
   Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
   Day.Wait(1);
   EXPECT_EQ(Day.FindSceneError(), "");
+}
+
+void CoverOrUncoverLens(RandomDay& day, Dice& dice) {
+  using enum ArNotTrackingReason;
+  day.Phone().Ar->SetTrackingLoss(dice.OneOf<ArNotTrackingReason>({None, InsufficientLight}));
+  day.Wait(1);
+}
+
+// Corrects the scene on the screen "Adjust" without reading any message, and taps the tick.
+void AdjustInAHurry(RandomDay& day, Dice& dice) {
+  day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  CoverOrUncoverLens(day, dice);
+  TurnSceneByHand(day);
+  CoverOrUncoverLens(day, dice);
+  MoveSceneByHand(day);
+  CoverOrUncoverLens(day, dice);
+  FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();
+  day.WaitFor("the scene", [&] { return day.IsSceneLoaded(); });
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
+  day.Wait(1);
+}
+
+// Calibrates without reading any message. The lens may be covered at any time, for example because the user starts in a
+// dark van. The user sets position and heading once, and taps "Done" until the screen closes.
+void CalibrateInAHurry(RandomDay& day, Dice& dice) {
+  const auto coverLensOrWalk = [&] {
+    CoverOrUncoverLens(day, dice);
+    const double north = day.PhonePose().Position.z;
+    if (dice.TossCoin()) day.WalkTo(3, north + dice.Between(8, 15) * (north < 70 ? 1 : -1));
+  };
+  MobileCalibrationManager& calibration = OpenCalibration(day);
+  coverLensOrWalk();
+  DragMapToUser(day, *calibration.Controller->Placemarks->MapPositionController,
+                calibration.Controller->RectTransformer());
+  coverLensOrWalk();
+  calibration.ConfirmPositionButtonClicked();
+  day.Wait(2);  // until the map has stopped rotating
+  AlignMapWithStreet(day, calibration);
+  coverLensOrWalk();
+  const int sceneLoadsBefore = day.SceneLoadCount();
+  calibration.DoneButtonClicked();
+  day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
+  day.Wait(1);
+  if (day.MainScene().CurrentState() == MainSceneState::Calibration) calibration.DoneButtonClicked();
+  day.WaitFor("the scene", [&] { return day.SceneLoadCount() > sceneLoadsBefore && day.IsSceneLoaded(); });
+  day.Wait(1);
+}
+
+TEST(CalibrationDayTest, SceneIsCorrectOrUserIsWarned) {
+  RunForSeeds([](std::uint64_t seed) {
+    Dice dice(seed);
+    // Between houses, the phone's positions have errors of some metres, and a car nearby disturbs the compass.
+    RandomDay day({.LocationServiceTraits = "6 0.5 1",
+                   .CompassErrorDegrees = 12,
+                   .IsCalibrationUnattended = false,
+                   .SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
+    for (int i = 0; i < 5; ++i) {
+      CalibrateInAHurry(day, dice);
+      day.ExpectNoUnnoticedError();
+      AdjustInAHurry(day, dice);
+      day.ExpectNoUnnoticedError();
+    }
+  });
 }
 
 // Without the location service, the compass does not work either. The user corrects nothing by hand.
