@@ -658,6 +658,7 @@ TEST(CalibrationDayTest, SceneIsCorrectOrUserIsWarned) {
     for (int i = 0; i < 5; ++i) {
       CalibrateInAHurry(day, dice);
       day.ExpectNoUnnoticedError();
+      AnswerPhoneCall(day);  // the scene may now be in the wrong place
       AdjustInAHurry(day, dice);
       day.ExpectNoUnnoticedError();
     }
