@@ -234,8 +234,7 @@ void PointerPlacementController::OnPointPlaced(bool isNewVertex) {
 void PointerPlacementController::FollowUserAfterWalk() {
   constexpr float MIN_WALK_DISTANCE = 1;  // metres
   const Vector3 movementSinceLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
-  if (IsTrackingUsable() && !_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE)
-    MakePointerFollowUser();
+  if (!_isDragging && glm::length(SkipY(movementSinceLastMove)) > MIN_WALK_DISTANCE) MakePointerFollowUser();
 }
 
 void PointerPlacementController::MakePointerFollowUser() {

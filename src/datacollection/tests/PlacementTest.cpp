@@ -1565,6 +1565,22 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   Placement->VertexButtons[1]->Click();
   EXPECT_EQ(questionAfterDone(), question);
 
+  // The user walks on while aiming, and stops aiming while tracking is lost. The pointer is still where they have
+  // aimed.
+  StartPlacement(ObjectType::Line);
+  addButton->Click();
+  WalkTo(16, 0);
+  addButton->Click();
+  CameraObject->SetEuler({30, 0, 0});
+  Placement->AimButton->OnClickButtons();
+  Wait(2);
+  WalkTo(20, 0);
+  SetTracking(false);
+  Placement->AimButton->OnClickButtons();
+  addButton->Click();
+  EXPECT_EQ(questionAfterDone(), question);
+  SetTracking(true);
+
   // Tracking works again only at the next corner.
   StartPlacement(ObjectType::Line);
   addButton->Click();
