@@ -127,8 +127,9 @@ class PlacementTest : public DemoSceneTest {
   void WalkTo(float east, float north) {  // at 1 metre per second; a faster move would count as a jump of tracking
     const Vector3 position(east, 0, north);
     const double seconds = glm::distance(position, CameraObject->Position());
+    while (seconds > 0 && Rig.Clock().Advance(seconds) == 0) Rig.RunFrames(1, 0);  // a request may pause the clock
     CameraObject->SetPosition(position);
-    Rig.RunFrames(1, seconds);
+    Rig.RunFrames(1, 0);
   }
   void SetTracking(bool isTracking) {
     Ar->TrackingState = isTracking ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
