@@ -43,6 +43,7 @@ void TrackingWatch::OnEveryFrame() {
   if (_isTrackingWorking && !wasTrackingWorking) _trackedSince = CurrentClock().MonotonicSeconds();
   if (wasTrackingWorking && !_isTrackingWorking)
     _trackingLoss.emplace(TrackingLoss{.LostAt = now, .LastTrackedPosition = lastCameraPosition});
+  const Vector3 lastVelocity = _recentVelocity;
   const bool isJump = DetectJump(movement, static_cast<float>(movementSeconds));
   if (!_trackingLoss && _isTrackingWorking && isJump) {
     _lastJumpAt = CurrentClock().MonotonicSeconds();
@@ -52,7 +53,10 @@ void TrackingWatch::OnEveryFrame() {
   if (!_trackingLoss) return;
   if (!wasTrackingWorking && glm::length(movement) > std::max(MIN_JUMP_WHILE_LOST, MAX_CAMERA_SPEED * movementSeconds))
     _trackingLoss->HasCameraJumped = true;
-  if (_isTrackingWorking) return OnTrackingRecovered(movement, isJump);
+  if (_isTrackingWorking) {
+    _recentVelocity = lastVelocity;  // without the last movement, because it may be a jump
+    return OnTrackingRecovered(movement, isJump);
+  }
   _trackingLoss->MaxDistanceWhileLost =
       std::max(_trackingLoss->MaxDistanceWhileLost, glm::distance(cameraPosition, _trackingLoss->LastTrackedPosition));
 }

@@ -124,9 +124,11 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   EXPECT_EQ(Watch->TrackedSince(), trackedSince);  // a jump is no loss of tracking
 
   SetTracking(false);
-  moveCamera(0.4f);
+  CameraObject->SetLocalPosition(CameraObject->LocalPosition() + FORWARD * 2.0f);
   SetTracking(true);
   EXPECT_EQ(jumps.size(), 2u);
+  moveCamera(0.3f);
+  EXPECT_EQ(jumps.size(), 3u) << "just after tracking has found its old position";
 }
 
 // A jump of the camera in the frame in which tracking is lost does not mean that relocalisation has worked.
