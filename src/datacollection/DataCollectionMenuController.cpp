@@ -120,7 +120,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
                           canPlaceAtFix,
                           canPlaceAtFix,
                           DataCollectionUtils::GetUserPosition()};
-  if (canPlaceAtFix && !DataCollectionUtils::IsFixValidForCurrentPosition(fix, isReceiverOnPole)) {
+  if (canPlaceAtFix && !DataCollectionUtils::IsFixValidForCurrentPosition(fix)) {
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
     initialData.InialLocation = DataCollectionUtils::GroundLocationOfFix(fix, poleHeight, isReceiverOnPole);

@@ -72,10 +72,9 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < accuracyLimit.value_or(DEFAULT_MIN_ACCURACY);
 }
 
-bool DataCollectionUtils::IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole) {
+bool DataCollectionUtils::IsFixValidForCurrentPosition(const GnssData& fix) {
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  return fix.MeasuredAt >= trackingWatch.StableTrackingSince() ||
-         (IsTrackingUsable() && (!isReceiverOnPole || fix.MeasuredAt >= trackingWatch.TrackedSince()));
+  return fix.MeasuredAt >= (IsTrackingUsable() ? trackingWatch.TrackedSince() : trackingWatch.StableTrackingSince());
 }
 
 void DataCollectionUtils::WarnIfPoorFix(const GnssData& fix) {

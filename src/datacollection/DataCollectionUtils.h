@@ -22,11 +22,9 @@ struct DataCollectionUtils {
   static GeoCoordinate GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
-  // True if a fix can still be used for the receiver's current position. One of these conditions is enough:
-  // - Tracking has neither jumped nor started again since the fix. Tracking may be lost now.
-  // - Tracking is usable now, and the receiver is not on a pole.
-  // - Tracking is usable now, and has not been interrupted since the fix. It may have jumped.
-  static bool IsFixValidForCurrentPosition(const GnssData& fix, bool isReceiverOnPole);
+  // True if a fix can still be used for the receiver's current position: tracking has not started again since the fix.
+  // Unless tracking is usable now, it must not have jumped either.
+  static bool IsFixValidForCurrentPosition(const GnssData& fix);
   static void WarnIfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // the result has no altitude

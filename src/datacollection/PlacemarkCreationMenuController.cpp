@@ -5,6 +5,7 @@
 #include "Culture.h"
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
+#include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Localisation.h"
 #include "LocateUser.h"
@@ -125,17 +126,18 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
   Hints->ShowHint(pointerPlacement.GetControlType(), PlacementType::None);
   CloseFormSheet();
   if (isLine) TemplatePlacementRequested();
+  const double startedAt = CurrentClock().MonotonicSeconds();
   // The last fix is older than an interruption of tracking. So the object starts at the next fix.
   if (startPositionData.IsExternalGnss && !canPlaceAtFix && !isLine && !_objectModel.IsExistingObject)
     pointerPlacement.Input->Handle(
-        [this, &pointerPlacement] {
+        [this, &pointerPlacement, fix = *fix, startedAt] {
           const PlacementType placementType = pointerPlacement.GetPlacementType();
-          if (!MoveToGnssPosition()) return;
+          if (!MoveToGnssPosition(fix, startedAt)) return;
           pointerPlacement.UseAsStartPosition();
           pointerPlacement.SwitchPlacementType(placementType);
           UndoRedo->CommandHistory.Clear();
         },
-        [this] { return !IsGnssPositionKnown(); });
+        [this, startedAt] { return !IsGnssPositionKnown(startedAt); });
 }
 
 // Creates the controller for this type of object, and stores its changes as undo commands.
@@ -337,28 +339,31 @@ void PlacemarkCreationMenuController::StopAiming() {
   if (IsPoint() && AimButton->GetStateButton()) AimButton->OnClickButtons();
 }
 
-// True if MoveToGnssPosition() can move the pointer.
-bool PlacemarkCreationMenuController::IsGnssPositionKnown() const {
-  const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
+// False if MoveToGnssPosition() must wait for tracking or for the next fix.
+bool PlacemarkCreationMenuController::IsGnssPositionKnown(double tappedAt) const {
   const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  return DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode)
-             ? DataCollectionUtils::IsFixValidForCurrentPosition(fix,
-                                                                 applicationOptions.PhoneHeightOnPole().has_value())
-             : IsTrackingUsable();
+  if (!DataCollectionUtils::CanPlaceAtFix(fix, _options->GetOptions().GnssMode)) return IsTrackingUsable();
+  return DataCollectionUtils::IsFixValidForCurrentPosition(fix) &&
+         (!SingletonOf<TrackingWatch>().IsTrackingPending() || fix.MeasuredAt > tappedAt);
 }
 
 // Moves the pointer to the receiver's fix. If there is no external receiver, or if its fix is too old or inaccurate,
 // moves the pointer to the user. If a tracking problem makes the new position unreliable, shows a message and returns
 // false, and the pointer stays where it is.
-bool PlacemarkCreationMenuController::MoveToGnssPosition() {
+bool PlacemarkCreationMenuController::MoveToGnssPosition(const GnssData& fixAtTap, double tappedAt) {
+  constexpr double MAX_HAND_MOVEMENT = 0.15;  // metres
   auto& pointerPlacement = *PointerPlacementController;
-  if (!IsGnssPositionKnown() || !pointerPlacement.Input->IsOriginalPositionKnown()) {
-    pointerPlacement.RefuseMove();
-    return false;
-  }
   const ApplicationOptionsViewModel applicationOptions = _options->GetOptions();
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool canPlaceAtFix = DataCollectionUtils::CanPlaceAtFix(fix, applicationOptions.GnssMode);
+  // While tracking is lost, the phone's movement is unknown. The user may have arrived just before the tap, or walked
+  // on just after it.
+  const bool hasUserWalked = SingletonOf<TrackingWatch>().IsTrackingPending() &&
+                             GpsUtils::GetDistance(ToGeoCoordinate(fix), ToGeoCoordinate(fixAtTap)) > MAX_HAND_MOVEMENT;
+  if (hasUserWalked || !IsGnssPositionKnown(tappedAt) || !pointerPlacement.Input->IsOriginalPositionKnown()) {
+    pointerPlacement.RefuseMove();
+    return false;
+  }
   pointerPlacement.StopMovingPointer();
 
   if (canPlaceAtFix) {
@@ -385,11 +390,14 @@ bool PlacemarkCreationMenuController::MoveToGnssPosition() {
 
 void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (!_geometryController) return;
-  const bool isTrackingLost = SingletonOf<TrackingWatch>().IsTrackingPending();
-  if (IsPoint() && isTrackingLost && !IsGnssPositionKnown()) CheckTracking();  // shows a warning
+  const double tappedAt = CurrentClock().MonotonicSeconds();
+  const GnssData fixAtTap = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  const bool isPositionLost = SingletonOf<TrackingWatch>().IsTrackingPending() &&
+                              !DataCollectionUtils::CanPlaceAtFix(fixAtTap, _options->GetOptions().GnssMode);
+  if (IsPoint() && isPositionLost) CheckTracking();  // shows a warning
   PointerPlacementController->Input->Handle(
-      [this] { MoveToGnssPosition(); },
-      [this, isTrackingLost] { return !IsGnssPositionKnown() && (IsPoint() || !isTrackingLost); });
+      [this, fixAtTap, tappedAt] { MoveToGnssPosition(fixAtTap, tappedAt); },
+      [this, tappedAt, isPositionLost] { return !IsGnssPositionKnown(tappedAt) && (IsPoint() || !isPositionLost); });
 }
 
 // ---- "Done" ----

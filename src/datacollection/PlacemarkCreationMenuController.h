@@ -74,8 +74,8 @@ class PlacemarkCreationMenuController : public Component {
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
-  bool IsGnssPositionKnown() const;
-  bool MoveToGnssPosition();
+  bool IsGnssPositionKnown(double tappedAt) const;
+  bool MoveToGnssPosition(const GnssData& fixAtTap, double tappedAt);
   void GPSLocationRequested();
   void DoneButtonClicked();
   void RequestPlacemarkCreation();

@@ -32,7 +32,7 @@ class PlacementInput : public Component {
   // If the user's position is unknown, shows a warning and returns false.
   bool CheckPosition() const;
 
-  void OnEveryFrame() override { HandleWaitingInput(); }
+  void OnEveryFrame() override;
   void OnEndOfFrame() override;
   void OnDisabled() override { Clear(); }
 
@@ -41,19 +41,22 @@ class PlacementInput : public Component {
     std::function<void()> Action;
     std::function<bool()> MustWait;
     double ReceivedAt;  // monotonic seconds
-    // The main camera's pose when the input arrived.
+    // The main camera's pose when the input arrived. If tracking was lost then, and the user is still there when it
+    // works again: the pose at this time.
     Vector3 CameraPosition;
     Quaternion CameraRotation;
+    double PoseMeasuredAt;  // monotonic seconds
     // TrackingWatch::SumOfJumps() at the end of this frame, because a jump is detected after the frame's input.
     std::optional<Vector3> SumOfJumps;
   };
   static bool IsFixAwaited();
+  static void UpdatePoseAfterTrackingLoss(Input& input);
   void HandleWaitingInput();
   bool HandleNextInput();  // returns false if no input is ready
 
   std::deque<Input> _waitingInputs;
   // These two members belong to the input whose action was called last.
-  double _receivedAt = 0;  // monotonic seconds
+  double _poseMeasuredAt = 0;  // monotonic seconds
   bool _hasWaited = false;
 };
 
