@@ -5,6 +5,7 @@
 #include "CheckTracking.h"
 #include "Clock.h"
 #include "DataCollectionUtils.h"
+#include "GnssDataExtensions.h"
 #include "Localisation.h"
 #include "LocateUser.h"
 #include "NotifyUser.h"
@@ -21,6 +22,14 @@ namespace {
 // Returns the position relative to the scene's root, which may be moved while the user walks.
 Vector3 ToSceneRoot(const Vector3& worldPosition) {
   return SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
+}
+
+// Returns the world position of an external receiver's accurate fix, if there is one.
+std::optional<Vector3> LocateReceiver() {
+  auto& gnssManager = SingletonOf<IGnssManager>();
+  const GnssData fix = DataCollectionUtils::ReadGnss(gnssManager);
+  if (!DataCollectionUtils::CanPlaceAtFix(fix, gnssManager.GetGnssMode())) return {};
+  return SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(ToGeoCoordinate(fix).IgnoreAltitude());
 }
 
 }  // namespace
@@ -186,10 +195,11 @@ void PointerPlacementController::RefuseMove() {
 // Does nothing for a point: its form stays open, so the user notices that it was not saved.
 void PointerPlacementController::RefuseVertex(const Vector3& worldPosition, bool isNew) {
   if (_defaultControlType != PlacementControlType::Auto) return;
-  ForgetRefusedVertices(worldPosition, isNew);
-  const bool isPositionKnown = !IsPointerFollowingUser() || !SingletonOf<TrackingWatch>().IsTrackingPending();
-  _refusedVertices.push_back({isPositionKnown ? std::optional(ToSceneRoot(worldPosition)) : std::nullopt,
-                              CurrentClock().MonotonicSeconds(), isNew});
+  const bool isUserPositionLost = IsPointerFollowingUser() && SingletonOf<TrackingWatch>().IsTrackingPending();
+  const std::optional<Vector3> position = isUserPositionLost ? LocateReceiver() : worldPosition;
+  ForgetRefusedVertices(position.value_or(worldPosition), isNew);
+  _refusedVertices.push_back({position ? std::optional(ToSceneRoot(*position)) : std::nullopt, isNew,
+                              isUserPositionLost ? CurrentClock().MonotonicSeconds() : NEVER});
 }
 
 // Call this when the user has placed a vertex or tries it again. If the place of a refused vertex is unknown, the user
@@ -198,13 +208,14 @@ void PointerPlacementController::ForgetRefusedVertices(const Vector3& worldPosit
   constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
   std::erase_if(_refusedVertices, [areNew, position = SkipY(ToSceneRoot(worldPosition))](const RefusedVertex& vertex) {
     if (vertex.IsNew != areNew) return false;
-    return vertex.Position ? glm::distance(SkipY(*vertex.Position), position) < MAX_DISTANCE : vertex.IsRecent();
+    return vertex.Position ? glm::distance(SkipY(*vertex.Position), position) < MAX_DISTANCE
+                           : vertex.IsUserStillThere();
   });
 }
 
-bool PointerPlacementController::RefusedVertex::IsRecent() const {
-  constexpr double MAX_SECONDS = 3;  // after a longer time, the user may have walked to the next corner
-  return CurrentClock().MonotonicSeconds() < RefusedAt + MAX_SECONDS;
+bool PointerPlacementController::RefusedVertex::IsUserStillThere() const {
+  constexpr double MAX_SECONDS = 0.5;  // after a longer time, the user may have walked to the next corner
+  return CurrentClock().MonotonicSeconds() < TappedWithoutTrackingAt + MAX_SECONDS;
 }
 
 void PointerPlacementController::ConfirmRefusedChanges(const std::function<void()>& onConfirmed) {
@@ -341,7 +352,10 @@ void PointerPlacementController::OnEveryFrame() {
   if (!_placementPointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
     for (RefusedVertex& vertex : _refusedVertices)
-      if (!vertex.Position && vertex.IsRecent()) vertex.Position = ToSceneRoot(MainCamera().Position());
+      if (vertex.IsUserStillThere()) {
+        vertex.Position = ToSceneRoot(MainCamera().Position());
+        vertex.TappedWithoutTrackingAt = NEVER;
+      }
     if (_isMoveToUserPending) MovePointerToTarget();
     FollowUserAfterWalk();
     CurrentPlacementControl().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));

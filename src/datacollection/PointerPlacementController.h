@@ -81,12 +81,12 @@ class PointerPlacementController : public Component {
   };
   // A vertex that the user has tried to add or move while tracking was lost.
   struct RefusedVertex {
-    // Relative to the scene's root. Empty until tracking works again, because the phone does not know where the user
-    // is. Stays empty if this takes so long that the user may have walked on.
-    std::optional<Vector3> Position;
-    double RefusedAt;  // monotonic seconds
-    bool IsNew;        // false if the user has tried to move a vertex
-    bool IsRecent() const;
+    std::optional<Vector3> Position;  // relative to the scene's root; empty if unknown
+    bool IsNew;                       // false if the user has tried to move a vertex
+    // When the user tapped, in monotonic seconds. If tracking works again soon, the user is still at this vertex. NEVER
+    // if Position is exact, and not measured by the receiver while tracking was lost.
+    double TappedWithoutTrackingAt;
+    bool IsUserStillThere() const;
   };
   IPlacementControl& CurrentPlacementControl() const {
     return *_placementControls.at(static_cast<std::size_t>(_controlType));

@@ -1606,7 +1606,7 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   addButton->Click();
   SetTracking(false);
   addButton->Click();
-  Wait(5);
+  Wait(1);
   SetTracking(true);
   addButton->Click();
   EXPECT_EQ(questionAfterDone(), question);
