@@ -11,6 +11,11 @@ PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneD
       _arPlaneDetector(std::move(arPlaneDetector)),
       _sceneManager(&SingletonOf<ISceneReferenceFrame>()) {}
 
+SceneObject& PlacementStrategy::PointerContainer() const {
+  return IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
+                         : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
+}
+
 float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
   constexpr float PROBE_HEIGHT = 10;  // metres above the camera
   const float probeY = MainCamera().Position().y + PROBE_HEIGHT;
@@ -56,9 +61,7 @@ bool PlacementStrategy::IncreaseElevation(float deltaY) {
 
 void PlacementStrategy::SetPointerPosition(const Vector3& worldPosition) {
   if (!_placementPointer) return;
-  SceneObject& pointerContainer = IsEllipsoidal() ? _sceneManager->GetEllipsoidalPlacemarksContainer()
-                                                  : _sceneManager->GetLandscapeRelatedPlacemarksContainer();
-  _placementPointer->Object().SetParent(&pointerContainer);
+  _placementPointer->Object().SetParent(&PointerContainer());
   _placementPointer->EnableYAxisGO(Type == PlacementStrategyType::EllipsoidalFree);
   MovePointer(worldPosition);
   UpdateIsPointerOnGround();

@@ -28,6 +28,7 @@ class PlacementStrategy {
   bool HasExplicitHeight = false;     // the user or a receiver has set the height
   TemplateMetaInfoProvider MetaInfo;  // the coordinates to store for the pointer's position
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
+  SceneObject& PointerContainer() const;  // the parent of the pointer; moves when the scene corrects its heights
 
   // The next four functions move the pointer, or do nothing if it has been destroyed.
 

@@ -59,15 +59,14 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 // ---- the pointer's position ----
 
 PointerPlacementController::PointerState PointerPlacementController::CurrentPointerState() const {
-  return {_placementStrategy->Type, ToSceneRoot(_placementPointer->Position()), _placementStrategy->HasExplicitHeight,
-          _placementStrategy->MetaInfo, _positionReliableAt};
+  return {_placementStrategy->Type, _placementStrategy->PointerContainer().ToLocal(_placementPointer->Position()),
+          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _positionReliableAt};
 }
 
 void PointerPlacementController::RestorePointerState(const PointerState& pointerState) {
   _placementStrategy->Type = pointerState.StrategyType;
   _placementStrategy->HasExplicitHeight = pointerState.HasExplicitHeight;
-  _placementStrategy->SetPointerPosition(
-      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(pointerState.Position));
+  _placementStrategy->SetPointerPosition(_placementStrategy->PointerContainer().ToWorld(pointerState.Position));
   _placementStrategy->MetaInfo = pointerState.MetaInfo;
   _positionReliableAt = pointerState.PositionReliableAt;
 }
@@ -76,7 +75,8 @@ void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy
                                                   const TemplateMetaInfoProvider& metaInfo) {
   const bool startsAtFix = !_isExistingObject && metaInfo.IsAtFix();
   _isMoveToUserPending = !_isExistingObject && !startsAtFix && !IsTrackingUsable();
-  RestorePointerState({strategy, ToSceneRoot(worldPosition), false, metaInfo});
+  _placementStrategy->Type = strategy;
+  RestorePointerState({strategy, _placementStrategy->PointerContainer().ToLocal(worldPosition), false, metaInfo});
   _startPosition = CurrentPointerState().Position;
   _positionReliableAt = startsAtFix || !IsSceneUncertain() ? CurrentClock().MonotonicSeconds() : NEVER;
   _pointerStateAfterMove = CurrentPointerState();

@@ -71,7 +71,7 @@ class PointerPlacementController : public Component {
   static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
   struct PointerState {
     PlacementStrategyType StrategyType{};
-    Vector3 Position{0};  // relative to the scene's root, which may be moved while the user walks
+    Vector3 Position{0};  // relative to the pointer's container, which may be moved while the user walks
     bool HasExplicitHeight = false;
     TemplateMetaInfoProvider MetaInfo;
     // When this position was last reliable: the time at which the pointer was moved here. Special values:
@@ -116,7 +116,7 @@ class PointerPlacementController : public Component {
   bool _isExistingObject = false;
   PointerState _pointerStateAfterMove;
   double _positionReliableAt = NEVER;  // see PointerState::PositionReliableAt
-  Vector3 _startPosition{0};           // relative to the scene's root
+  Vector3 _startPosition{0};           // relative to the pointer's container
   Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps() when the pointer was last moved
   double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works

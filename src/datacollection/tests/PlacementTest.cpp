@@ -1052,6 +1052,35 @@ TEST_F(PlacementTest, PointerKeepsCoordinatesWhenSceneMoves) {
   Rig.RunFrames(2);
   Placement->VertexButtons[0]->Click();
   EXPECT_NEAR(DistanceBetween(LocationOf(SubmitLine()[1]), aimedLocation), 0, CENTIMETRE);
+
+  // The receiver corrects the scene's heights before a drag is refused.
+  UseReceiver(2);
+  SetFix(0, 0, 48);
+  StartAtFix(ObjectType::Point);
+  Rig.Tap({200, 500});
+  Drag({0, 100});
+  const PointDto draggedPoint = SubmitPoint();
+  SetTracking(false);
+  Scene->LiftEllipsoidalRoot(0.5f);
+  Drag({0, 100});
+  EXPECT_NEAR(*SubmitPoint().GeoCoordinate.AltOrNull, *draggedPoint.GeoCoordinate.AltOrNull, CENTIMETRE);
+}
+
+// The user bends down to the object while tracking is lost. The last fix is from before, so its height is wrong.
+TEST_F(PlacementTest, MeasuresHeightWithNewFixAfterTrackingLoss) {
+  UseReceiver({});
+  SetFix(0, 0, 48);
+  SetTracking(false);
+  SetTracking(true);
+  StartPlacement(ObjectType::Point);
+  std::vector<double> altitudes;
+  for (int i = 0; i < 2; ++i) {
+    Placement->GnssButton->Click();
+    SetFix(0, 0, 47.2);
+    Rig.RunFrames(2);
+    altitudes.push_back(*SubmitPoint().GeoCoordinate.AltOrNull);
+  }
+  EXPECT_NEAR(altitudes[0], altitudes[1], CENTIMETRE);
 }
 
 // While tracking is lost, the scene moves with the user. So both the user's position and the aimed position are wrong.
