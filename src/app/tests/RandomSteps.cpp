@@ -643,6 +643,9 @@ void DragNewObject(RandomDay& day, Dice& dice) {
   if (day.MainScene().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return;
   Walk(day, dice, 10);
   WalkAlongStreet(day, 2);  // so that the user does not look towards a trench
+  TruePose pose = day.PhonePose();
+  pose.PitchDegrees = 20;
+  day.MovePhoneTo(pose);
   PlacemarkCreationMenuController& placementScreen = OpenObjectForm(day, "Hydrant");
   // Above the horizon, because a touch on the pointer would change its height.
   const Vector2 dragStart = ScreenSize() * Vector2(0.5f, 0.75f);
