@@ -110,6 +110,7 @@ class MobileCalibrationManager : public Component {
   void FinishWithWalkResult(double azimuth, const GnssData& fix);
   Routine NotifyWhenTrackingWorks();
   bool IsPositionConfirmedByFix() const;
+  bool HasMapFollowedUser() const;
   void CalibrationFinished();  // stores the result, and starts the step Exit
   void FinishCalibration();    // reports the result. Called when the step Exit starts
   GeoCoordinate GetPosition() const;

@@ -223,6 +223,42 @@ TEST_F(CalibrationTest, PositionIsUnreliableIfTrackingStartsLate) {
   }
 }
 
+// The user places the map, turns it while tracking is lost, and walks on. This turn does not count, so the map follows
+// the user in a wrong direction, until the user repeats the turn.
+TEST_F(CalibrationTest, PositionIsUnreliableAfterIgnoredTurnAndWalk) {
+  struct Case {
+    bool IsTurnIgnored;
+    float WalkedMetres;
+    bool RepeatsTurn, IsPositionReliable;
+  };
+  auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  for (const Case& test : std::vector<Case>{
+           {true, 0.5f, false, true}, {true, 8, false, false}, {true, 8, true, true}, {false, 8, false, true}}) {
+    SCOPED_TRACE(Format("{0}, {1} m, {2}", test.IsTurnIgnored, test.WalkedMetres, test.RepeatsTurn));
+    OpenCalibration();
+    ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
+    Drag({200, 400}, {240, 400});
+    Click(ToolPath("Next"));
+    ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
+    Wait(0.5);
+    if (test.IsTurnIgnored) ar.TrackingState = ArTrackingState::Limited;
+    Wait(0.2);
+    Drag({200, 200}, {230, 200});
+    ar.TrackingState = ArTrackingState::SessionTracking;
+    Wait(0.2);
+    constexpr float STEP_METRES = 0.1f;
+    for (float walkedMetres = 0; walkedMetres < test.WalkedMetres; walkedMetres += STEP_METRES) {
+      CameraObject->Translate(FORWARD * STEP_METRES);
+      Rig.RunFrames(1);
+    }
+    if (test.RepeatsTurn) Drag({200, 200}, {230, 200});
+    Click(ToolPath("Done"));
+    ASSERT_TRUE(WaitForStep(CalibrationStep::Exit));
+    EXPECT_EQ(Result->IsPositionReliable, test.IsPositionReliable);
+    DestroyNow(Screen);
+  }
+}
+
 TEST_F(CalibrationTest, ShortTrackingLossKeepsPosition) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Accuracy->MarkSceneReliable();
