@@ -108,6 +108,8 @@ void Adjustment::CreateAdjustCalibrationScreen() {
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Destroy adjust calibration screen.");
+  if (_adjustmentScreen && _adjustmentScreen->IsMoveMissing())
+    SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   CloseScreen(_adjustmentScreen);
 }
 

@@ -52,6 +52,8 @@ class AdjustmentCalibrationMenuController : public Component {
   // Both functions show the new height and raise no event. AutoHeightAdjustment() ignores heights near 0.
   void AutoHeightAdjustment(float userHeight);  // in metres
   void UpdateHeightValue(float userHeight);     // in centimetres
+  // True if the user has turned the scene, but the last move was refused. The scene's position is then probably wrong.
+  bool IsMoveMissing() const { return _wasLastMoveRefused && _currentRotation != _startValues.SceneRotationDegrees; }
 
   void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();

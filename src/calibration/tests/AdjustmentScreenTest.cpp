@@ -125,11 +125,12 @@ TEST_F(AdjustmentScreenTest, IgnoresUserCorrectionsWhileTrackingIsLost) {
 }
 
 // A move and a turn were refused, so the scene is still in the wrong place. The tick confirms the scene only after the
-// user has repeated both.
+// user has repeated both. If they repeat only the turn, the move is missing.
 TEST_F(AdjustmentScreenTest, TickDoesNotConfirmAfterRefusedCorrection) {
   const auto moveScene = [this] { Drag({200, 500}, {225, 550}); };
   const auto turnScene = [this] { Menu->DirectionSliderController->SetSliderValue(20); };
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
+  bool isMoveMissing = false;
   const auto isConfirmedAfter = [&](const std::vector<std::function<void()>>& repeatedCorrections) {
     ar.TrackingState = ArTrackingState::Limited;
     OpenAdjustmentScreen();
@@ -141,12 +142,15 @@ TEST_F(AdjustmentScreenTest, TickDoesNotConfirmAfterRefusedCorrection) {
     ReportedEvents.clear();
     Menu->CloseButtonClicked();
     EXPECT_EQ(ReportedEvents.back(), "close");
+    isMoveMissing = Menu->IsMoveMissing();
     DestroyNow(Screen);
     return ReportedEvents.front() == "confirmed";
   };
   EXPECT_FALSE(isConfirmedAfter({}));
   EXPECT_FALSE(isConfirmedAfter({moveScene}));
+  EXPECT_FALSE(isMoveMissing);
   EXPECT_FALSE(isConfirmedAfter({turnScene}));
+  EXPECT_TRUE(isMoveMissing);
   EXPECT_TRUE(isConfirmedAfter({moveScene, turnScene}));
 }
 
