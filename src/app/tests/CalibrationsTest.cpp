@@ -51,7 +51,8 @@ void DragMapToUser(RandomDay& day, const IMapPositionController& mapPositionCont
   };
   // Moves the user away from the centre first, because the map ignores very short drags.
   day.DragFinger(mapCentre, mapCentre + Vector2(userPixel().x < mapCentre.x ? -60 : 60, 0));
-  day.DragFinger(userPixel(), mapCentre);
+  // Drags in two steps, because a long drag might start on a button.
+  for (const float part : {0.5f, 1.0f}) day.DragFinger(mapCentre + part * (userPixel() - mapCentre), mapCentre);
 }
 
 // Rotates the map by a drag until its direction matches the street.
@@ -607,8 +608,15 @@ void CoverOrUncoverLens(RandomDay& day, Dice& dice) {
   day.Wait(1);
 }
 
+void CoverLensOrWalk(RandomDay& day, Dice& dice) {
+  CoverOrUncoverLens(day, dice);
+  const double north = day.PhonePose().Position.z;
+  if (dice.TossCoin()) day.WalkTo(3, north + dice.Between(8, 15) * (north < 70 ? 1 : -1));
+}
+
 // Corrects the scene on the screen "Adjust" without reading any message, and taps the tick.
 void AdjustInAHurry(RandomDay& day, Dice& dice) {
+  CoverLensOrWalk(day, dice);
   day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   CoverOrUncoverLens(day, dice);
   TurnSceneByHand(day);
@@ -624,20 +632,15 @@ void AdjustInAHurry(RandomDay& day, Dice& dice) {
 // Calibrates without reading any message. The lens may be covered at any time, for example because the user starts in a
 // dark van. The user sets position and heading once, and taps "Done" until the screen closes.
 void CalibrateInAHurry(RandomDay& day, Dice& dice) {
-  const auto coverLensOrWalk = [&] {
-    CoverOrUncoverLens(day, dice);
-    const double north = day.PhonePose().Position.z;
-    if (dice.TossCoin()) day.WalkTo(3, north + dice.Between(8, 15) * (north < 70 ? 1 : -1));
-  };
   MobileCalibrationManager& calibration = OpenCalibration(day);
-  coverLensOrWalk();
+  CoverLensOrWalk(day, dice);
   DragMapToUser(day, *calibration.Controller->Placemarks->MapPositionController,
                 calibration.Controller->RectTransformer());
-  coverLensOrWalk();
+  CoverLensOrWalk(day, dice);
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map has stopped rotating
   AlignMapWithStreet(day, calibration);
-  coverLensOrWalk();
+  CoverLensOrWalk(day, dice);
   const int sceneLoadsBefore = day.SceneLoadCount();
   calibration.DoneButtonClicked();
   day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
@@ -658,7 +661,7 @@ TEST(CalibrationDayTest, SceneIsCorrectOrUserIsWarned) {
     for (int i = 0; i < 5; ++i) {
       CalibrateInAHurry(day, dice);
       day.ExpectNoUnnoticedError();
-      AnswerPhoneCall(day);  // the scene may now be in the wrong place
+      if (dice.TossCoin()) AnswerPhoneCall(day);  // the scene may now be in the wrong place
       AdjustInAHurry(day, dice);
       day.ExpectNoUnnoticedError();
     }
