@@ -532,7 +532,10 @@ void SaveObject(RandomDay& day, Dice& dice) {
 // Lifts the phone. Afterwards, tracking may work, have jumped, not recognise the street, or still be lost.
 void LiftPhone(RandomDay& day, Dice& dice) {
   SimulatedAr& simulatedAr = *day.Phone().Ar;
-  if (dice.TossCoin()) return simulatedAr.JumpPositionBy(HorizontalJump(dice, dice.Between(0.3, 0.5)));
+  if (dice.TossCoin()) {
+    simulatedAr.JumpPositionBy(HorizontalJump(dice, dice.Between(0.3, 0.5)));
+    return day.Wait(0.01);  // a phone handles no taps between the jump and its detection
+  }
   InterruptTracking(day, dice);
   day.Wait(dice.Between(0, 2));
   if (dice.TossCoin()) return;
