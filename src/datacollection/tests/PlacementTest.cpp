@@ -1107,7 +1107,7 @@ TEST_F(PlacementTest, RefusesVerticesIfTrackingAndFixAreMissing) {
     SetFix(east, 0, 48);
     Placement->GnssButton->Click();
     addButton->Click();
-    Rig.RunFrames();
+    Wait(0.1);
   }
   SetFix(7, 0, 48);
   Rig.RunFrames();
