@@ -1529,6 +1529,7 @@ TEST_F(PlacementTest, NewPointStartsAtNextFix) {
   objectModel.InitialPointData = {Site, true, true, DataCollectionUtils::GetUserPosition()};
   objectModel.ReadGnssData = GnssData::InvalidData(Site.Latitude, Site.Longitude);
   StartPlacement(ObjectType::Point, objectModel);
+  EXPECT_TRUE(Notifications->Texts.empty()) << "the receiver is accurate";
   Placement->DoneButton->Click();
   EXPECT_FALSE(SubmittedForm.Geometry);
   SetFix(1, 0, 48);
