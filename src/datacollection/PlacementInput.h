@@ -45,6 +45,7 @@ class PlacementInput : public Component {
     // works again: the pose at this time.
     Vector3 CameraPosition;
     Quaternion CameraRotation;
+    bool IsPoseTracked;     // false if tracking was lost at that time
     double PoseMeasuredAt;  // monotonic seconds
     // TrackingWatch::SumOfJumps() at the end of this frame, because a jump is detected after the frame's input.
     std::optional<Vector3> SumOfJumps;

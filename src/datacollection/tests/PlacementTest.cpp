@@ -1506,6 +1506,18 @@ TEST_F(PlacementTest, InputWaitsForNextFix) {
   ASSERT_TRUE(SubmittedForm.Geometry);
   EXPECT_LT(glm::distance(submittedPosition(), aimedPosition), 0.01f);
 
+  // Tracking is interrupted after the tap, and the user turns. The aimed position is then unknown.
+  StartPlacement(ObjectType::Point);
+  Placement->AimButton->OnClickButtons();
+  startWaiting(3, 0);
+  Placement->DoneButton->Click();
+  Rig.RunFrames(1);
+  SetTracking(false);
+  CameraObject->SetEuler({30, 0, 0});
+  SetTracking(true);
+  receiveFix();
+  EXPECT_FALSE(SubmittedForm.Geometry);
+
   // Tracking does not work when the user taps "+", but soon afterwards.
   StartPlacement(ObjectType::Line);
   addButton->Click();
