@@ -84,6 +84,7 @@ bool PlacementInput::HandleNextInput() {
   const Input input = std::move(_waitingInputs.front());
   _waitingInputs.pop_front();
   _poseMeasuredAt = input.PoseMeasuredAt;
+  _tappedWithoutTrackingAt = input.IsPoseTracked ? std::nullopt : std::optional(input.ReceivedAt);
   _hasWaited = input.ReceivedAt < CurrentClock().FrameStartedAt();
   std::optional<TemporaryCameraPose> originalPose;
   if (_hasWaited) {

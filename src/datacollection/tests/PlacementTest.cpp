@@ -1653,6 +1653,29 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   addButton->Click();
   EXPECT_EQ(questionAfterDone(), question);
 
+  // The vertex at 8 m waits, or the application asks a question about it. The user walks on without tracking, which
+  // works again at the next corner.
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);
+  for (const bool isQuestionAsked : {true, false}) {
+    SCOPED_TRACE(isQuestionAsked);
+    WalkTo(0, 0);
+    StartPlacement(ObjectType::Line);
+    addButton->Click();
+    WalkTo(8, 0);
+    if (isQuestionAsked) accuracyManager.MarkPositionUncertain();
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = !isQuestionAsked;
+    addButton->Click();
+    SetTracking(false);
+    WalkTo(12, 0);
+    if (isQuestionAsked) AnswerQuestion(true);
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = false;
+    SetTracking(true);
+    accuracyManager.MarkSceneReliable();
+    addButton->Click();
+    EXPECT_EQ(questionAfterDone(), question);
+  }
+
   for (const bool isDrag : {true, false}) {
     SCOPED_TRACE(isDrag);
     const auto movePointer = [&] { isDrag ? Drag({0, 100}) : Placement->GnssButton->Click(); };
