@@ -189,7 +189,8 @@ void PointerPlacementController::TryPlaceObject(const std::function<void()>& pla
 }
 
 void PointerPlacementController::RefuseMove() {
-  Input->CheckPosition();
+  // Tracking may work again while the last fix is still from before.
+  if (Input->CheckPosition()) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
   _wasMoveRefused = true;
 }
 

@@ -1556,6 +1556,33 @@ TEST_F(PlacementTest, NewPointStartsAtNextFix) {
   EXPECT_EQ(Placement->Hints->Text->Text(), "It is 7 m from you. Tap, then drag to move it.");
 }
 
+// The user taps the receiver's button while tracking is lost.
+TEST_F(PlacementTest, GnssButtonNeedsNewFixWithoutTracking) {
+  UseReceiver(2);
+  const auto startWithoutTracking = [&] {
+    SetTracking(true);
+    SetFix(0, 0, 48, 0.3);
+    StartPlacement(ObjectType::Point);
+    SetTracking(false);
+    Notifications->Texts.clear();
+    Placement->GnssButton->Click();
+    Wait(0.1);
+  };
+  startWithoutTracking();
+  SetFix(0.2, 0, 48, 0.3);  // the user stands still, but the receiver is only accurate to 0.3 m
+  Rig.RunFrames(2);
+  EXPECT_TRUE(Notifications->Texts.empty());
+  EXPECT_NEAR(DistanceBetween(LocationOf(SubmitPoint()), Site), 0.2, CENTIMETRE);
+
+  startWithoutTracking();
+  Wait(1);
+  SetTracking(true);
+  SetFix(0, 0, 48);
+  Receiver->Fix.MeasuredAt -= 0.5;  // before tracking worked again
+  Wait(2);
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/does_not_count_as_lost_meanwhile"));
+}
+
 // The receiver is silent, or tracking is lost while input waits. Then the input must not count later at another place.
 TEST_F(PlacementTest, WaitingInputEndsWithoutFix) {
   auto& trackingWatch = SingletonOf<TrackingWatch>();
