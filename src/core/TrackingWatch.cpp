@@ -42,7 +42,8 @@ void TrackingWatch::OnEveryFrame() {
                 movement = cameraPosition - lastCameraPosition;
   if (_isTrackingWorking && !wasTrackingWorking) _trackedSince = CurrentClock().MonotonicSeconds();
   if (wasTrackingWorking && !_isTrackingWorking)
-    _trackingLoss.emplace(TrackingLoss{.LostAt = now, .LastTrackedPosition = lastCameraPosition});
+    _trackingLoss.emplace(
+        TrackingLoss{.LostAt = now, .LastTrackedPosition = lastCameraPosition, .WasFixAwaited = WaitsForGnssFix});
   const Vector3 lastVelocity = _recentVelocity;
   const bool isJump = DetectJump(movement, static_cast<float>(movementSeconds));
   if (!_trackingLoss && _isTrackingWorking && isJump) {
@@ -77,7 +78,8 @@ bool TrackingWatch::DetectJump(const Vector3& movement, float seconds) {
 
 // Called when tracking works again. Unless tracking has a new origin, there are two cases:
 // - The camera has jumped, or its last movement repeats more than half of the shift by the receiver's fixes. So
-//   tracking has found its old position. Undoes the shift.
+//   tracking has found its old position. Undoes the shift. If this position was already wrong, because a fix was
+//   awaited when tracking was lost, invokes RelocalisationFailed.
 // - Otherwise, invokes RelocalisationFailed after a shift, or after a long movement that did not end with a jump.
 void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump) {
   constexpr float MAX_NEGLIGIBLE_SHIFT = 0.1f,  // metres
@@ -85,11 +87,13 @@ void TrackingWatch::OnTrackingRecovered(const Vector3& lastMovement, bool isJump
   const TrackingLoss loss = *std::exchange(_trackingLoss, {});
   const bool hasCameraRepeatedShift = glm::length(lastMovement - loss.OriginShift) < glm::length(lastMovement);
   if (loss.HasOriginChanged) return;
-  if (loss.HasCameraJumped || hasCameraRepeatedShift)
+  if (loss.HasCameraJumped || hasCameraRepeatedShift) {
     _camera->Parent()->Translate(-loss.OriginShift);
-  else if (glm::length(loss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
-           (loss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump))
+    if (loss.WasFixAwaited) RelocalisationFailed.Invoke();
+  } else if (glm::length(loss.OriginShift) > MAX_NEGLIGIBLE_SHIFT ||
+             (loss.MaxDistanceWhileLost > MAX_RELIABLE_DISTANCE && !isJump)) {
     RelocalisationFailed.Invoke();
+  }
 }
 
 void TrackingWatch::ShiftCamera(const Vector3& shift) {

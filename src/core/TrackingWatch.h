@@ -40,8 +40,8 @@ class TrackingWatch : public Component {
 
   // Tracking has a new frame of reference, for example after a phone call. Earlier positions are no longer valid.
   Event<> OriginChanged;
-  // Tracking works again, but has not found its old position. Until the next fix, the camera's position may be wrong:
-  // it is based on the receiver's last fix, or on the phone's own estimate.
+  // Tracking works again, but has not found its old position, or that position was wrong, too. Until the next fix, the
+  // camera's position may be wrong: it is based on the receiver's last fix, or on the phone's own estimate.
   Event<> RelocalisationFailed;
   // Tracking works and has corrected its map: in one frame, the camera's position jumps by this vector, although the
   // phone has not moved. Planes and points that tracking has found jump too, but the scene does not.
@@ -55,6 +55,7 @@ class TrackingWatch : public Component {
   struct TrackingLoss {
     double LostAt;                   // monotonic seconds
     Vector3 LastTrackedPosition;     // of the camera, relative to the session's origin
+    bool WasFixAwaited;              // WaitsForGnssFix when tracking was lost
     float MaxDistanceWhileLost = 0;  // metres from LastTrackedPosition, as estimated by the phone
     Vector3 OriginShift{0};          // sum of the shifts by ShiftCamera() since LostAt
     bool HasCameraJumped = false;    // after LostAt; shows that tracking has found its old position

@@ -42,7 +42,11 @@ PointCreationController::PointCreationController(const PlacemarkInitializationVi
     : IPlacemarkCreationController(initializationModel, pointerPlacementController) {
   const IObjectGeometry* geometry = initializationModel.FullDataViewModel->Geometry.get();
   if (const auto* point = dynamic_cast<const PointGeometry*>(geometry)) _recordedHeight = point->Altitude;
-  if (const auto& fix = initializationModel.ReadGnssData) DataCollectionUtils::WarnIfPoorFix(*fix);
+  // ReadGnssData may be invalid although the receiver is accurate: if the last fix is too old, the object waits for the
+  // next one.
+  const bool isReceiverAccurate = !IsExistingObject && initializationModel.InitialPointData.IsExternalGnss;
+  if (const auto& fix = initializationModel.ReadGnssData; fix && !isReceiverAccurate)
+    DataCollectionUtils::WarnIfPoorFix(*fix);
 }
 
 PlacementStrategyType PointCreationController::ChoosePlacementStrategy(const InitialData& initialData) const {

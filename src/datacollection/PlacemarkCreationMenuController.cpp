@@ -359,7 +359,8 @@ bool PlacemarkCreationMenuController::MoveToGnssPosition(const GnssData& fixAtTa
   // While tracking is lost, the phone's movement is unknown. The user may have arrived just before the tap, or walked
   // on just after it.
   const bool hasUserWalked = SingletonOf<TrackingWatch>().IsTrackingPending() &&
-                             GpsUtils::GetDistance(ToGeoCoordinate(fix), ToGeoCoordinate(fixAtTap)) > MAX_HAND_MOVEMENT;
+                             GpsUtils::GetDistance(ToGeoCoordinate(fix), ToGeoCoordinate(fixAtTap)) >
+                                 std::max(MAX_HAND_MOVEMENT, fix.MetaInfo.HorizontalAccuracy);
   if (hasUserWalked || !IsGnssPositionKnown(tappedAt) || !pointerPlacement.Input->IsOriginalPositionKnown()) {
     pointerPlacement.RefuseMove();
     return false;

@@ -35,8 +35,14 @@ bool PlacementInput::IsFixAwaited() { return SingletonOf<TrackingWatch>().WaitsF
 
 void PlacementInput::Handle(std::function<void()> action, std::function<bool()> mustWait) {
   const double now = CurrentClock().MonotonicSeconds();
-  _waitingInputs.push_back(
-      {std::move(action), std::move(mustWait), now, MainCamera().Position(), MainCamera().Rotation(), now, {}});
+  _waitingInputs.push_back({std::move(action),
+                            std::move(mustWait),
+                            now,
+                            MainCamera().Position(),
+                            MainCamera().Rotation(),
+                            !SingletonOf<TrackingWatch>().IsTrackingPending(),
+                            now,
+                            {}});
   HandleWaitingInput();
 }
 
@@ -48,11 +54,12 @@ void PlacementInput::OnEveryFrame() {
 void PlacementInput::UpdatePoseAfterTrackingLoss(Input& input) {
   constexpr float MAX_HAND_MOVEMENT = 0.5f;  // metres; after a longer movement, the user may have walked on
   const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  if (trackingWatch.IsTrackingPending() || trackingWatch.TrackedSince() <= input.PoseMeasuredAt ||
+  if (input.IsPoseTracked || trackingWatch.IsTrackingPending() ||
       glm::distance(MainCamera().Position(), input.CameraPosition) > MAX_HAND_MOVEMENT)
     return;
   input.CameraPosition = MainCamera().Position();
   input.CameraRotation = MainCamera().Rotation();
+  input.IsPoseTracked = true;
   input.PoseMeasuredAt = CurrentClock().MonotonicSeconds();
   input.SumOfJumps.reset();
 }
@@ -77,6 +84,7 @@ bool PlacementInput::HandleNextInput() {
   const Input input = std::move(_waitingInputs.front());
   _waitingInputs.pop_front();
   _poseMeasuredAt = input.PoseMeasuredAt;
+  _tappedWithoutTrackingAt = input.IsPoseTracked ? std::nullopt : std::optional(input.ReceivedAt);
   _hasWaited = input.ReceivedAt < CurrentClock().FrameStartedAt();
   std::optional<TemporaryCameraPose> originalPose;
   if (_hasWaited) {

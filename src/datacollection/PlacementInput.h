@@ -26,8 +26,10 @@ class PlacementInput : public Component {
   // Only actions may call these functions.
 
   bool HasWaited() const { return _hasWaited; }
-  // False if tracking was interrupted while the input waited, and the user has walked on. Then it is unknown where the
-  // user was when the input arrived.
+  // When the input arrived, in monotonic seconds. Empty if tracking worked then, or soon afterwards at the same place.
+  std::optional<double> TappedWithoutTrackingAt() const { return _tappedWithoutTrackingAt; }
+  // False if tracking has started again since the input arrived. Then it is unknown where the user was. But if tracking
+  // was already lost when the input arrived, returns true if the user was still there when it worked again.
   bool IsOriginalPositionKnown() const;
   // If the user's position is unknown, shows a warning and returns false.
   bool CheckPosition() const;
@@ -45,6 +47,7 @@ class PlacementInput : public Component {
     // works again: the pose at this time.
     Vector3 CameraPosition;
     Quaternion CameraRotation;
+    bool IsPoseTracked;     // false if tracking was lost at that time
     double PoseMeasuredAt;  // monotonic seconds
     // TrackingWatch::SumOfJumps() at the end of this frame, because a jump is detected after the frame's input.
     std::optional<Vector3> SumOfJumps;
@@ -55,8 +58,9 @@ class PlacementInput : public Component {
   bool HandleNextInput();  // returns false if no input is ready
 
   std::deque<Input> _waitingInputs;
-  // These two members belong to the input whose action was called last.
+  // These members belong to the input whose action was called last.
   double _poseMeasuredAt = 0;  // monotonic seconds
+  std::optional<double> _tappedWithoutTrackingAt;
   bool _hasWaited = false;
 };
 

@@ -165,7 +165,8 @@ void PointerPlacementController::TryPlaceObject(const std::function<void()>& pla
   FollowUserAfterWalk();
   if (!IsPointerStationary() || _isMoveToUserPending) {
     if (!Input->CheckPosition())
-      return RefuseVertex(CurrentPlacementControl().FindTarget().value_or(MainCamera().Position()), isNewVertex);
+      return RefuseVertex(CurrentPlacementControl().FindTarget().value_or(MainCamera().Position()), isNewVertex,
+                          IsPointerFollowingUser() ? Input->TappedWithoutTrackingAt() : std::nullopt);
     MovePointerToTarget();
     _wasMoveRefused = false;
     if (_placementType == PlacementType::Movement && !CurrentPlacementControl().IsPointerAtTarget())
@@ -188,18 +189,19 @@ void PointerPlacementController::TryPlaceObject(const std::function<void()>& pla
 }
 
 void PointerPlacementController::RefuseMove() {
-  Input->CheckPosition();
+  // Tracking may work again while the last fix is still from before.
+  if (Input->CheckPosition()) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
   _wasMoveRefused = true;
 }
 
 // Does nothing for a point: its form stays open, so the user notices that it was not saved.
-void PointerPlacementController::RefuseVertex(const Vector3& worldPosition, bool isNew) {
+void PointerPlacementController::RefuseVertex(const Vector3& worldPosition, bool isNew,
+                                              std::optional<double> tappedWithoutTrackingAt) {
   if (_defaultControlType != PlacementControlType::Auto) return;
-  const bool isUserPositionLost = IsPointerFollowingUser() && SingletonOf<TrackingWatch>().IsTrackingPending();
-  const std::optional<Vector3> position = isUserPositionLost ? LocateReceiver() : worldPosition;
+  const std::optional<Vector3> position = tappedWithoutTrackingAt ? LocateReceiver() : worldPosition;
   ForgetRefusedVertices(position.value_or(worldPosition), isNew);
-  _refusedVertices.push_back({position ? std::optional(ToSceneRoot(*position)) : std::nullopt, isNew,
-                              isUserPositionLost ? CurrentClock().MonotonicSeconds() : NEVER});
+  _refusedVertices.push_back(
+      {position ? std::optional(ToSceneRoot(*position)) : std::nullopt, isNew, tappedWithoutTrackingAt});
 }
 
 // Call this when the user has placed a vertex or tries it again. If the place of a refused vertex is unknown, the user
@@ -215,7 +217,7 @@ void PointerPlacementController::ForgetRefusedVertices(const Vector3& worldPosit
 
 bool PointerPlacementController::RefusedVertex::IsUserStillThere() const {
   constexpr double MAX_SECONDS = 0.5;  // after a longer time, the user may have walked to the next corner
-  return CurrentClock().MonotonicSeconds() < TappedWithoutTrackingAt + MAX_SECONDS;
+  return TappedWithoutTrackingAt && CurrentClock().MonotonicSeconds() < *TappedWithoutTrackingAt + MAX_SECONDS;
 }
 
 void PointerPlacementController::ConfirmRefusedChanges(const std::function<void()>& onConfirmed) {
@@ -354,7 +356,7 @@ void PointerPlacementController::OnEveryFrame() {
     for (RefusedVertex& vertex : _refusedVertices)
       if (vertex.IsUserStillThere()) {
         vertex.Position = ToSceneRoot(MainCamera().Position());
-        vertex.TappedWithoutTrackingAt = NEVER;
+        vertex.TappedWithoutTrackingAt.reset();
       }
     if (_isMoveToUserPending) MovePointerToTarget();
     FollowUserAfterWalk();

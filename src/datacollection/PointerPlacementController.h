@@ -83,9 +83,9 @@ class PointerPlacementController : public Component {
   struct RefusedVertex {
     std::optional<Vector3> Position;  // relative to the scene's root; empty if unknown
     bool IsNew;                       // false if the user has tried to move a vertex
-    // When the user tapped, in monotonic seconds. If tracking works again soon, the user is still at this vertex. NEVER
-    // if Position is exact, and not measured by the receiver while tracking was lost.
-    double TappedWithoutTrackingAt;
+    // When the user tapped, in monotonic seconds, if tracking was lost then. If tracking works again soon, the user is
+    // still at this vertex, and Position is corrected.
+    std::optional<double> TappedWithoutTrackingAt;
     bool IsUserStillThere() const;
   };
   IPlacementControl& CurrentPlacementControl() const {
@@ -100,7 +100,7 @@ class PointerPlacementController : public Component {
   void CommitPointerMove();
   bool IsSceneUncertain() const;
   const char* FindConfirmationQuestionKey() const;
-  void RefuseVertex(const Vector3& worldPosition, bool isNew);
+  void RefuseVertex(const Vector3& worldPosition, bool isNew, std::optional<double> tappedWithoutTrackingAt = {});
   void ForgetRefusedVertices(const Vector3& worldPosition, bool areNew);
   void OnTouchAreaPressed(const PointerEvent& touch);
   bool IsPointerBehindForm() const;

@@ -335,6 +335,22 @@ TEST(RandomDays, VertexWaitsForNextFix) {
     }
 }
 
+// Tracking jumps, and is lost before the next fix. When it works again, the scene is still in the wrong place.
+TEST(RandomDays, VertexWaitsForFixAfterJumpAndTrackingLoss) {
+  PipeSurvey survey;
+  survey.Day.WalkTo(3, 31);
+  survey.Day.Phone().Ar->JumpPositionBy({0.45f, 0, 0});
+  survey.Day.Wait(0.2);
+  survey.Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
+  survey.Day.WalkTo(3, 36);
+  survey.Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
+  survey.Day.Wait(0.2);
+  const Vector3 tapPosition = survey.Day.PhonePose().Position;
+  survey.AddVertex();
+  survey.Day.Wait(3.1);
+  EXPECT_LT(survey.LastVertexError(tapPosition), 0.13);
+}
+
 // The user walks on with the pole while a hand covers the lens. Fixes from before this walk must not be used.
 TEST(RandomDays, VertexAtPoleWaitsForFixAfterTrackingLoss) {
   PipeSurvey survey(1.5f);

@@ -1107,7 +1107,7 @@ TEST_F(PlacementTest, RefusesVerticesIfTrackingAndFixAreMissing) {
     SetFix(east, 0, 48);
     Placement->GnssButton->Click();
     addButton->Click();
-    Rig.RunFrames();
+    Wait(0.1);
   }
   SetFix(7, 0, 48);
   Rig.RunFrames();
@@ -1506,6 +1506,18 @@ TEST_F(PlacementTest, InputWaitsForNextFix) {
   ASSERT_TRUE(SubmittedForm.Geometry);
   EXPECT_LT(glm::distance(submittedPosition(), aimedPosition), 0.01f);
 
+  // Tracking is interrupted after the tap, and the user turns. The aimed position is then unknown.
+  StartPlacement(ObjectType::Point);
+  Placement->AimButton->OnClickButtons();
+  startWaiting(3, 0);
+  Placement->DoneButton->Click();
+  Rig.RunFrames(1);
+  SetTracking(false);
+  CameraObject->SetEuler({30, 0, 0});
+  SetTracking(true);
+  receiveFix();
+  EXPECT_FALSE(SubmittedForm.Geometry);
+
   // Tracking does not work when the user taps "+", but soon afterwards.
   StartPlacement(ObjectType::Line);
   addButton->Click();
@@ -1529,6 +1541,7 @@ TEST_F(PlacementTest, NewPointStartsAtNextFix) {
   objectModel.InitialPointData = {Site, true, true, DataCollectionUtils::GetUserPosition()};
   objectModel.ReadGnssData = GnssData::InvalidData(Site.Latitude, Site.Longitude);
   StartPlacement(ObjectType::Point, objectModel);
+  EXPECT_TRUE(Notifications->Texts.empty()) << "the receiver is accurate";
   Placement->DoneButton->Click();
   EXPECT_FALSE(SubmittedForm.Geometry);
   SetFix(1, 0, 48);
@@ -1541,6 +1554,33 @@ TEST_F(PlacementTest, NewPointStartsAtNextFix) {
   WalkTo(8, 0);
   Rig.RunFrames(2);
   EXPECT_EQ(Placement->Hints->Text->Text(), "It is 7 m from you. Tap, then drag to move it.");
+}
+
+// The user taps the receiver's button while tracking is lost.
+TEST_F(PlacementTest, GnssButtonNeedsNewFixWithoutTracking) {
+  UseReceiver(2);
+  const auto startWithoutTracking = [&] {
+    SetTracking(true);
+    SetFix(0, 0, 48, 0.3);
+    StartPlacement(ObjectType::Point);
+    SetTracking(false);
+    Notifications->Texts.clear();
+    Placement->GnssButton->Click();
+    Wait(0.1);
+  };
+  startWithoutTracking();
+  SetFix(0.2, 0, 48, 0.3);  // the user stands still, but the receiver is only accurate to 0.3 m
+  Rig.RunFrames(2);
+  EXPECT_TRUE(Notifications->Texts.empty());
+  EXPECT_NEAR(DistanceBetween(LocationOf(SubmitPoint()), Site), 0.2, CENTIMETRE);
+
+  startWithoutTracking();
+  Wait(1);
+  SetTracking(true);
+  SetFix(0, 0, 48);
+  Receiver->Fix.MeasuredAt -= 0.5;  // before tracking worked again
+  Wait(2);
+  EXPECT_EQ(Notifications->LastText(), Localise("SystemMessages/does_not_count_as_lost_meanwhile"));
 }
 
 // The receiver is silent, or tracking is lost while input waits. Then the input must not count later at another place.
@@ -1639,6 +1679,29 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   SetTracking(true);
   addButton->Click();
   EXPECT_EQ(questionAfterDone(), question);
+
+  // The vertex at 8 m waits, or the application asks a question about it. The user walks on without tracking, which
+  // works again at the next corner.
+  auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);
+  for (const bool isQuestionAsked : {true, false}) {
+    SCOPED_TRACE(isQuestionAsked);
+    WalkTo(0, 0);
+    StartPlacement(ObjectType::Line);
+    addButton->Click();
+    WalkTo(8, 0);
+    if (isQuestionAsked) accuracyManager.MarkPositionUncertain();
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = !isQuestionAsked;
+    addButton->Click();
+    SetTracking(false);
+    WalkTo(12, 0);
+    if (isQuestionAsked) AnswerQuestion(true);
+    SingletonOf<TrackingWatch>().WaitsForGnssFix = false;
+    SetTracking(true);
+    accuracyManager.MarkSceneReliable();
+    addButton->Click();
+    EXPECT_EQ(questionAfterDone(), question);
+  }
 
   for (const bool isDrag : {true, false}) {
     SCOPED_TRACE(isDrag);
