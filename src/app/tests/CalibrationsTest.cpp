@@ -608,7 +608,8 @@ void CoverOrUncoverLens(RandomDay& day, Dice& dice) {
   day.Wait(1);
 }
 
-void CoverLensOrWalk(RandomDay& day, Dice& dice) {
+// Covers or uncovers the lens. In half of the cases, the user then walks on.
+void CoverLensAndWalk(RandomDay& day, Dice& dice) {
   CoverOrUncoverLens(day, dice);
   const double north = day.PhonePose().Position.z;
   if (dice.TossCoin()) day.WalkTo(3, north + dice.Between(8, 15) * (north < 70 ? 1 : -1));
@@ -616,7 +617,7 @@ void CoverLensOrWalk(RandomDay& day, Dice& dice) {
 
 // Corrects the scene on the screen "Adjust" without reading any message, and taps the tick.
 void AdjustInAHurry(RandomDay& day, Dice& dice) {
-  CoverLensOrWalk(day, dice);
+  CoverLensAndWalk(day, dice);
   day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   CoverOrUncoverLens(day, dice);
   TurnSceneByHand(day);
@@ -633,14 +634,14 @@ void AdjustInAHurry(RandomDay& day, Dice& dice) {
 // dark van. The user sets position and heading once, and taps "Done" until the screen closes.
 void CalibrateInAHurry(RandomDay& day, Dice& dice) {
   MobileCalibrationManager& calibration = OpenCalibration(day);
-  CoverLensOrWalk(day, dice);
+  CoverLensAndWalk(day, dice);
   DragMapToUser(day, *calibration.Controller->Placemarks->MapPositionController,
                 calibration.Controller->RectTransformer());
-  CoverLensOrWalk(day, dice);
+  CoverLensAndWalk(day, dice);
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map has stopped rotating
   AlignMapWithStreet(day, calibration);
-  CoverLensOrWalk(day, dice);
+  CoverLensAndWalk(day, dice);
   const int sceneLoadsBefore = day.SceneLoadCount();
   calibration.DoneButtonClicked();
   day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);

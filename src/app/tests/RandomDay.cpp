@@ -83,7 +83,8 @@ DemoServer::Options ServerOptionsFor(const DayConditions& conditions, const Temp
   return {.SitePath = folder.Write("day.site", siteText + MORE_RECORDS)};
 }
 
-// Also answers a question that is already there, because it covers the button.
+// Presses the button, and answers each question with the dialog's button of this index. Returns true if there was a
+// question. Also answers a question that is already shown, because it covers the button.
 bool PressAndAnswer(Button& button, const PlacemarkCreationMenuController& placementScreen, std::size_t answerIndex) {
   const DialogScreenController& dialog = *placementScreen.Dialog;
   const auto answerQuestions = [&] {

@@ -336,7 +336,7 @@ TEST(RandomDays, VertexWaitsForNextFix) {
 }
 
 // Tracking jumps, and is lost before the next fix. When it works again, the scene is still in the wrong place.
-TEST(RandomDays, VertexWaitsForFixAfterJumpAndTrackingLoss) {
+TEST(RandomDays, VertexWaitsAfterUncorrectedJump) {
   PipeSurvey survey;
   survey.Day.WalkTo(3, 31);
   survey.Day.Phone().Ar->JumpPositionBy({0.45f, 0, 0});
@@ -352,7 +352,7 @@ TEST(RandomDays, VertexWaitsForFixAfterJumpAndTrackingLoss) {
 }
 
 // The user walks on with the pole while a hand covers the lens. Fixes from before this walk must not be used.
-TEST(RandomDays, VertexAtPoleWaitsForFixAfterTrackingLoss) {
+TEST(RandomDays, VertexAtPoleWaitsForNewFix) {
   PipeSurvey survey(1.5f);
   survey.Day.WalkTo(3, 31);
   survey.Day.Wait(3);
@@ -369,7 +369,7 @@ TEST(RandomDays, VertexAtPoleWaitsForFixAfterTrackingLoss) {
 }
 
 // The user walks to the next corner with the lens covered, so the phone does not know where the first tap was.
-TEST(RandomDays, VertexRepeatedAfterRefusalNeedsNoQuestion) {
+TEST(RandomDays, RepeatedVertexNeedsNoQuestion) {
   for (const bool isRepeated : {true, false}) {
     SCOPED_TRACE(isRepeated);
     PipeSurvey survey;

@@ -542,7 +542,8 @@ void LiftPhone(RandomDay& day, Dice& dice) {
   dice.TossCoin() ? simulatedAr.FailRelocalisation() : ResumeTracking(day, 0);
 }
 
-void PutPhoneDown(RandomDay& day) {
+// Waits until tracking works and the receiver has corrected the scene.
+void LowerPhone(RandomDay& day) {
   ResumeTracking(day, 5);
   LookAround(day);
 }
@@ -579,11 +580,11 @@ void PlaceAndSendObject(RandomDay& day, const PlacemarkCreationMenuController& p
     if (wasQuestionAsked) return void(PressDoneAndConfirm(placementScreen));
     wasQuestionAsked = PressDoneAndCancel(placementScreen);
     if (!wasQuestionAsked) return;
-    PutPhoneDown(day);
+    LowerPhone(day);
     truePosition = placeObject();
   });
   day.ExpectRecordPosition(day.NewestRecordId(), truePosition);
-  PutPhoneDown(day);
+  LowerPhone(day);
 }
 
 // Taps the receiver's button soon after arriving at the object, and walks on. Without a pole, the user bends down to
@@ -693,7 +694,7 @@ class HurriedSurvey {
   void Save() {
     TapDoneUntilSaved(_day, [&] { _wasQuestionAsked |= PressDoneAndConfirm(_placementScreen); });
     if (!_wasQuestionAsked) _day.ExpectRecordVertices(_day.NewestRecordId(), _corners);
-    PutPhoneDown(_day);
+    LowerPhone(_day);
   }
 
  private:
