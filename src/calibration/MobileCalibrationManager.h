@@ -93,7 +93,7 @@ class MobileCalibrationManager : public Component {
   void ShowStartPosition(const GeoCoordinate& position, float azimuth);
   Routine MoveMapToBetterFixes();
   Routine MoveMapWithUser();
-  void RestartPath();  // from now on, MoveMapWithUser() measures the user's path from the map's current centre
+  void RestartPath();  // when tracking works, MoveMapWithUser() starts a new path at the map's centre
   void MoveMapIfFixBetter(const GnssData& fix);
   void StickToGps(const GnssData& fix);  // moves the map to the fix, also after a touch
   bool IsMapShown() const;

@@ -40,8 +40,10 @@ class TrackingWatch : public Component {
 
   // Tracking has a new frame of reference, for example after a phone call. Earlier positions are no longer valid.
   Event<> OriginChanged;
-  // Tracking works again, but has not found its old position, or that position was wrong, too. Until the next fix, the
-  // camera's position may be wrong: it is based on the receiver's last fix, or on the phone's own estimate.
+  // Tracking works again, but until the next fix, the camera's position may be wrong. There are two cases:
+  // - Tracking has not found its old position. The camera's position is based on the receiver's last fix, or on the
+  //   phone's own estimate.
+  // - Tracking has found its old position, but the scene was already waiting for a fix when tracking was lost.
   Event<> RelocalisationFailed;
   // Tracking works and has corrected its map: in one frame, the camera's position jumps by this vector, although the
   // phone has not moved. Planes and points that tracking has found jump too, but the scene does not.

@@ -42,8 +42,8 @@ PointCreationController::PointCreationController(const PlacemarkInitializationVi
     : IPlacemarkCreationController(initializationModel, pointerPlacementController) {
   const IObjectGeometry* geometry = initializationModel.FullDataViewModel->Geometry.get();
   if (const auto* point = dynamic_cast<const PointGeometry*>(geometry)) _recordedHeight = point->Altitude;
-  // ReadGnssData may be invalid although the receiver is accurate: if the last fix is too old, the object waits for the
-  // next one.
+  // ReadGnssData may be invalid although the receiver is accurate: if the last fix is too old, the object starts at the
+  // next fix.
   const bool isReceiverAccurate = !IsExistingObject && initializationModel.InitialPointData.IsExternalGnss;
   if (const auto& fix = initializationModel.ReadGnssData; fix && !isReceiverAccurate)
     DataCollectionUtils::WarnIfPoorFix(*fix);
@@ -80,7 +80,7 @@ LineCreationController::LineCreationController(const PlacemarkInitializationView
   _lineRenderer->Init(_placementPointer, *pointerPlacementController.TouchArea->Get<PointerGesture>(),
                       IsExistingObject);
   _lineRenderer->PointSelectedEvent.AddListener(this, [this](int vertexIndex) {
-    // Passes the vertex's location, because earlier input may still change its index.
+    // Passes the vertex's location, because its index may still change if earlier input is waiting.
     const GeoCoordinate location = LocationOf(_editedLine.Vertices[static_cast<std::size_t>(vertexIndex)]);
     PointerPlacement->Input->HandleInOrder([this, location] { SelectVertex(location); });
   });

@@ -127,7 +127,8 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
   CloseFormSheet();
   if (isLine) TemplatePlacementRequested();
   const double startedAt = CurrentClock().MonotonicSeconds();
-  // The last fix is older than an interruption of tracking. So the object starts at the next fix.
+  // If the receiver is accurate, but its last fix is too old after a tracking problem, the object starts at the next
+  // fix.
   if (startPositionData.IsExternalGnss && !canPlaceAtFix && !isLine && !_objectModel.IsExistingObject)
     pointerPlacement.Input->Handle(
         [this, &pointerPlacement, fix = *fix, startedAt] {
@@ -137,7 +138,7 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
           pointerPlacement.SwitchPlacementType(placementType);
           UndoRedo->CommandHistory.Clear();
         },
-        [this, startedAt] { return !IsGnssPositionKnown(startedAt); });
+        [this, startedAt] { return !CanMoveToGnssPosition(startedAt); });
 }
 
 // Creates the controller for this type of object, and stores its changes as undo commands.
@@ -340,7 +341,7 @@ void PlacemarkCreationMenuController::StopAiming() {
 }
 
 // False if MoveToGnssPosition() must wait for tracking or for the next fix.
-bool PlacemarkCreationMenuController::IsGnssPositionKnown(double tappedAt) const {
+bool PlacemarkCreationMenuController::CanMoveToGnssPosition(double tappedAt) const {
   const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   if (!DataCollectionUtils::CanPlaceAtFix(fix, _options->GetOptions().GnssMode)) return IsTrackingUsable();
   return DataCollectionUtils::IsFixValidForCurrentPosition(fix) &&
@@ -361,7 +362,7 @@ bool PlacemarkCreationMenuController::MoveToGnssPosition(const GnssData& fixAtTa
   const bool hasUserWalked = SingletonOf<TrackingWatch>().IsTrackingPending() &&
                              GpsUtils::GetDistance(ToGeoCoordinate(fix), ToGeoCoordinate(fixAtTap)) >
                                  std::max(MAX_HAND_MOVEMENT, fix.MetaInfo.HorizontalAccuracy);
-  if (hasUserWalked || !IsGnssPositionKnown(tappedAt) || !pointerPlacement.Input->IsOriginalPositionKnown()) {
+  if (hasUserWalked || !CanMoveToGnssPosition(tappedAt) || !pointerPlacement.Input->IsOriginalPositionKnown()) {
     pointerPlacement.RefuseMove();
     return false;
   }
@@ -398,7 +399,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (IsPoint() && isPositionLost) CheckTracking();  // shows a warning
   PointerPlacementController->Input->Handle(
       [this, fixAtTap, tappedAt] { MoveToGnssPosition(fixAtTap, tappedAt); },
-      [this, tappedAt, isPositionLost] { return !IsGnssPositionKnown(tappedAt) && (IsPoint() || !isPositionLost); });
+      [this, tappedAt, isPositionLost] { return !CanMoveToGnssPosition(tappedAt) && (IsPoint() || !isPositionLost); });
 }
 
 // ---- "Done" ----

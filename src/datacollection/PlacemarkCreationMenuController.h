@@ -74,7 +74,7 @@ class PlacemarkCreationMenuController : public Component {
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
-  bool IsGnssPositionKnown(double tappedAt) const;
+  bool CanMoveToGnssPosition(double tappedAt) const;
   bool MoveToGnssPosition(const GnssData& fixAtTap, double tappedAt);
   void GPSLocationRequested();
   void DoneButtonClicked();

@@ -18,8 +18,8 @@ class IPlacementControl {
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool DragPointer(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  // The point on the ground, or at the user, to which this control moves the pointer. Empty if the camera sees no
-  // ground.
+  // Returns the user's position. For CameraControl: the point on the ground at which the camera looks, or empty if it
+  // sees no ground.
   virtual std::optional<Vector3> FindTarget() const;
   virtual bool IsPointerAtTarget() const { return true; }  // for CameraControl: true if the camera looks at the pointer
 };

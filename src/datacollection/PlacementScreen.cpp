@@ -211,7 +211,8 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   SceneObject& placementRoot = AddRectangle(screen, "Placement");
   RectOf(placementRoot).FillParent();
   placementRoot.SetActive(false);
-  auto& input = placementRoot.Add<PlacementInput>();  // first, so that each frame begins with the waiting input
+  // The input is the first component, so that each frame handles it before the pointer moves.
+  auto& input = placementRoot.Add<PlacementInput>();
   auto& placementScreen = placementRoot.Add<PlacemarkCreationMenuController>();
 
   auto& pointerPlacement = placementRoot.Add<PointerPlacementController>();

@@ -42,12 +42,13 @@ class PointerPlacementController : public Component {
   // Call this while Input handles a tap. Calls placeObject if an object can be placed at the pointer. If the pointer
   // follows the user or the camera, tracking must work, and the target must be within reach: otherwise, only shows a
   // message with the reason. Asks the user first if the scene may be in the wrong place, or if the user may have walked
-  // on while tracking was lost.
+  // on while tracking was lost. isNewVertex is false for a point, and for a vertex that is moved.
   void TryPlaceObject(const std::function<void()>& placeObject, bool isNewVertex = false);
-  // Call this while Input handles a tap. Shows why the pointer cannot be moved.
+  // Call this while Input handles a tap or drag. Shows why the pointer cannot be moved. ConfirmRefusedChanges() then
+  // asks the user, until the pointer is moved.
   void RefuseMove();
-  // Calls onConfirmed. If tracking problems have prevented a move of the pointer or a new vertex, and the user has not
-  // repeated it, asks the user first.
+  // Calls onConfirmed. Asks the user first if a tracking problem has prevented a move of the pointer, or a new or moved
+  // vertex, and the user has not repeated this change.
   void ConfirmRefusedChanges(const std::function<void()>& onConfirmed);
   bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
@@ -79,12 +80,12 @@ class PointerPlacementController : public Component {
     // - ALWAYS: MoveToFix() has moved the pointer here, or an object was placed here.
     double PositionReliableAt = NEVER;
   };
-  // A vertex that the user has tried to add or move while tracking was lost.
+  // A vertex that the user has tried to add or move, but its position was uncertain because of a tracking problem.
   struct RefusedVertex {
     std::optional<Vector3> Position;  // relative to the scene's root; empty if unknown
     bool IsNew;                       // false if the user has tried to move a vertex
-    // When the user tapped, in monotonic seconds, if tracking was lost then. If tracking works again soon, the user is
-    // still at this vertex, and Position is corrected.
+    // When the user tapped, in monotonic seconds. Only set if tracking was lost then, and the pointer followed the
+    // user. If tracking works again soon afterwards, the user is still at this vertex, and Position is corrected.
     std::optional<double> TappedWithoutTrackingAt;
     bool IsUserStillThere() const;
   };
@@ -101,7 +102,7 @@ class PointerPlacementController : public Component {
   bool IsSceneUncertain() const;
   const char* FindConfirmationQuestionKey() const;
   void RefuseVertex(const Vector3& worldPosition, bool isNew, std::optional<double> tappedWithoutTrackingAt = {});
-  void ForgetRefusedVertices(const Vector3& worldPosition, bool areNew);
+  void RemoveRefusedVertices(const Vector3& worldPosition, bool areNew);
   void OnTouchAreaPressed(const PointerEvent& touch);
   bool IsPointerBehindForm() const;
   void OnDragged();
@@ -120,7 +121,7 @@ class PointerPlacementController : public Component {
   Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps() when the pointer was last moved
   double _sceneConfirmedAt = NEVER;    // when the user answered the question of TryPlaceObject with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
-  bool _wasMoveRefused = false;        // false again when the pointer has moved
+  bool _wasMoveRefused = false;        // until the pointer is moved, or the user confirms
   std::vector<RefusedVertex> _refusedVertices;
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };
