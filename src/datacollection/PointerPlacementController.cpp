@@ -198,20 +198,17 @@ void PointerPlacementController::RefuseMove() {
 void PointerPlacementController::RefuseVertex(const Vector3& worldPosition, bool isNew,
                                               std::optional<double> tappedWithoutTrackingAt) {
   if (_defaultControlType != PlacementControlType::Auto) return;
-  const std::optional<Vector3> position = tappedWithoutTrackingAt ? LocateReceiver() : worldPosition;
-  RemoveRefusedVertices(position.value_or(worldPosition), isNew);
-  _refusedVertices.push_back(
-      {position ? std::optional(ToSceneRoot(*position)) : std::nullopt, isNew, tappedWithoutTrackingAt});
+  const Vector3 position = tappedWithoutTrackingAt ? LocateReceiver().value_or(worldPosition) : worldPosition;
+  RemoveRefusedVertices(position, isNew);
+  _refusedVertices.push_back({ToSceneRoot(position), isNew, tappedWithoutTrackingAt});
 }
 
 // Call this when the user has placed a vertex here, or tries it again. Removes the refused vertices that the user
-// means: those near this position. If the position of a refused vertex is unknown, removes it only just after the tap.
+// means: those near this position.
 void PointerPlacementController::RemoveRefusedVertices(const Vector3& worldPosition, bool areNew) {
   constexpr float MAX_DISTANCE = 1;  // metres; a farther vertex does not replace the refused one
   std::erase_if(_refusedVertices, [areNew, position = SkipY(ToSceneRoot(worldPosition))](const RefusedVertex& vertex) {
-    if (vertex.IsNew != areNew) return false;
-    return vertex.Position ? glm::distance(SkipY(*vertex.Position), position) < MAX_DISTANCE
-                           : vertex.IsUserStillThere();
+    return vertex.IsNew == areNew && glm::distance(SkipY(vertex.Position), position) < MAX_DISTANCE;
   });
 }
 

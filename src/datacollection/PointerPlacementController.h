@@ -82,8 +82,10 @@ class PointerPlacementController : public Component {
   };
   // A vertex that the user has tried to add or move, but its position was uncertain because of a tracking problem.
   struct RefusedVertex {
-    std::optional<Vector3> Position;  // relative to the scene's root; empty if unknown
-    bool IsNew;                       // false if the user has tried to move a vertex
+    // Relative to the scene's root. While tracking is lost, it is measured by the receiver. Without an accurate
+    // receiver, it is where the phone was last tracked, or the phone's own estimate.
+    Vector3 Position;
+    bool IsNew;  // false if the user has tried to move a vertex
     // When the user tapped, in monotonic seconds. Only set if tracking was lost then, and the pointer followed the
     // user. If tracking works again soon afterwards, the user is still at this vertex, and Position is corrected.
     std::optional<double> TappedWithoutTrackingAt;

@@ -1670,15 +1670,20 @@ TEST_F(PlacementTest, AsksBeforeSavingWithoutRefusedChange) {
   EXPECT_EQ(questionAfterDone(), question);
   SetTracking(true);
 
-  // Tracking works again only at the next corner.
-  StartPlacement(ObjectType::Line);
-  addButton->Click();
-  SetTracking(false);
-  addButton->Click();
-  Wait(1);
-  SetTracking(true);
-  addButton->Click();
-  EXPECT_EQ(questionAfterDone(), question);
+  // The user waits until tracking works again, and repeats the vertex. Or tracking works again only at the next corner.
+  for (const bool hasWalkedOn : {false, true}) {
+    SCOPED_TRACE(hasWalkedOn);
+    StartPlacement(ObjectType::Line);
+    addButton->Click();
+    WalkTo(24, 0);
+    SetTracking(false);
+    addButton->Click();
+    Wait(1);
+    if (hasWalkedOn) WalkTo(28, 0);
+    SetTracking(true);
+    addButton->Click();
+    EXPECT_EQ(questionAfterDone(), hasWalkedOn ? question : "");
+  }
 
   // The vertex at 8 m waits, or the application asks a question about it. The user walks on without tracking, which
   // works again at the next corner.
