@@ -126,19 +126,21 @@ void PlacemarkCreationMenuController::StartPlacement(const TexturePtr& gisSymbol
   Hints->ShowHint(pointerPlacement.GetControlType(), PlacementType::None);
   CloseFormSheet();
   if (isLine) TemplatePlacementRequested();
-  const double startedAt = CurrentClock().MonotonicSeconds();
   // If the receiver is accurate, but its last fix is too old after a tracking problem, the object starts at the next
   // fix.
-  if (startPositionData.IsExternalGnss && !canPlaceAtFix && !isLine && !_objectModel.IsExistingObject)
+  if (startPositionData.IsExternalGnss && !canPlaceAtFix && !isLine && !_objectModel.IsExistingObject) {
+    const double startedAt = CurrentClock().MonotonicSeconds();
+    const GnssData fixAtStart = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
     pointerPlacement.Input->Handle(
-        [this, &pointerPlacement, fix = *fix, startedAt] {
+        [this, &pointerPlacement, fixAtStart, startedAt] {
           const PlacementType placementType = pointerPlacement.GetPlacementType();
-          if (!MoveToGnssPosition(fix, startedAt)) return;
+          if (!MoveToGnssPosition(fixAtStart, startedAt)) return;
           pointerPlacement.UseAsStartPosition();
           pointerPlacement.SwitchPlacementType(placementType);
           UndoRedo->CommandHistory.Clear();
         },
         [this, startedAt] { return !CanMoveToGnssPosition(startedAt); });
+  }
 }
 
 // Creates the controller for this type of object, and stores its changes as undo commands.
