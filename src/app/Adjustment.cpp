@@ -5,6 +5,7 @@
 #include "CheckTracking.h"
 #include "Clock.h"
 #include "ExecutionContext.h"
+#include "GnssDataExtensions.h"
 #include "LocateUser.h"
 #include "LocationCorrections.h"
 #include "MobileMainSceneManager.h"
@@ -120,7 +121,8 @@ void Adjustment::MarkPlausibleSceneReliable() {
   auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
   if ((!accuracyManager.IsPositionUncertain() && !accuracyManager.IsHeadingUncertain()) || !CheckTracking()) return;
   const LocationEstimate locationEstimate = LocateUser();
-  const double allowedPositionError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  const double allowedPositionError = std::max(
+      ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError, MaxFixError(locationEstimate.Fix));
   if (locationEstimate.Source == LocationSource::Gnss &&
       GeoCoordinate::Distance(locationEstimate.Position, TheUser().GetUserLocation()) > allowedPositionError)
     return;

@@ -374,6 +374,28 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   }
 }
 
+// The user places the map in a dark van without satellites. When tracking starts, the application cannot know if they
+// have walked on since. The scene is in the right place, but the phone's next fix is metres away from it.
+TEST_F(CalibrationsInTheCity, CheckmarkConfirmsPositionAfterLateTracking) {
+  Day.Phone().Walk->SetSkyCovered(true);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  DragMapToUser(Day, *calibration.Controller->Placemarks->MapPositionController,
+                calibration.Controller->RectTransformer());
+  Day.Wait(6);
+  Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
+  Day.Wait(1);
+  ConfirmCalibration(Day, calibration);
+  Day.Phone().Walk->SetSkyCovered(false);
+  Day.Wait(3);
+  EXPECT_LT(UserPositionError(Day), 0.5);
+  const auto& accuracyManager = SingletonOf<PositionAccuracyManager>();
+  EXPECT_TRUE(accuracyManager.IsPositionUncertain());
+  Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();
+  EXPECT_FALSE(accuracyManager.IsPositionUncertain());
+}
+
 // A phone call changes tracking's origin, so the distance to the receiver is unknown. The position that the user has
 // set on the map must stay.
 TEST_F(Calibrations, KeepsManualPositionIfReceiverWasLeftBehind) {

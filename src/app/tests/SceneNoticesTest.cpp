@@ -136,6 +136,8 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   EXPECT_FALSE(adjustAfterOriginChange(false));
   EXPECT_TRUE(adjustAfterOriginChange(true));
   EXPECT_TRUE(adjustAfterOriginChange(true, 15));
+  SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 0.3f, true);  // the company tolerates up to 0.5 m
+  EXPECT_TRUE(adjustAfterOriginChange(true));
   EXPECT_FALSE(adjustAfterOriginChange(true, 40));
   EXPECT_FALSE(accuracyManager.IsPositionUncertain());
   day.Wait(12);
