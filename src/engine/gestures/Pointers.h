@@ -18,7 +18,6 @@ struct PointerHit {
   Vector3 WorldPoint{0};
   Vector3 WorldNormal{0};
   float DistanceMetres = 0;
-  bool IsWidget = false;
 };
 
 // Converts distances on the screen. Gestures measure in millimetres, because phones have pixels of different sizes.

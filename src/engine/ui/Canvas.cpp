@@ -3,7 +3,6 @@
 #include "ActiveList.h"
 #include "CanvasPainter.h"
 #include "Layouts.h"
-#include "ShownWidgets.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -19,29 +18,6 @@ bool AcceptsPointers(const SceneObject& object) {
   return !group || !group->IsEnabled() || group->BlocksPointers;
 }
 
-void CollectShownWidgets(SceneObject& object, bool isOverlay, ShownWidgets& widgets) {
-  if (!AcceptsPointers(object)) return;
-  const Rectangle screenArea{{}, ScreenSize()};
-  if (const auto* rect = object.Get<RectTransform>(); rect && isOverlay) rect->PlaceObject();
-  if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && isOverlay)
-    if (!RectOf(object).ScreenRectangle().Overlaps(screenArea)) return;
-  const auto* graphic = object.Get<Graphic>();
-  if (graphic && graphic->IsEnabled() && graphic->IsHittable &&
-      (!isOverlay || PaintedBoundsOf(*graphic).Overlaps(screenArea)))
-    widgets.emplace_back(&object);
-  for (SceneObject* child : object.Children()) CollectShownWidgets(*child, isOverlay, widgets);
-}
-
-ShownWidgets ListShownWidgets() {
-  ShownWidgets widgets;
-  for (Canvas* canvas : ActiveList<Canvas>::All()) {
-    if (canvas->ParentCanvas()) continue;
-    canvas->PlaceObject();
-    CollectShownWidgets(canvas->Object(), canvas->FillsScreen(), widgets);
-  }
-  return widgets;
-}
-
 // Collects the widgets at a point, in the order in which they are painted. toLocal transforms the point to an object's
 // local space. Skips masked widgets if the point is outside the mask, and groups that do not block pointers.
 void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>(const SceneObject&)>& toLocal,
@@ -55,7 +31,7 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
     return;
   const auto* graphic = object.Get<Graphic>();
   if (graphic && localPoint && graphic->IsEnabled() && graphic->IsHittable && graphic->IsHitAt(Vector2(*localPoint)))
-    hits.push_back({&object, object.ToWorld(*localPoint), -object.Forward(), 0, true});
+    hits.push_back({&object, object.ToWorld(*localPoint), -object.Forward(), 0});
   for (SceneObject* child : object.Children()) CollectHits(*child, toLocal, hits);
 }
 
@@ -66,7 +42,6 @@ void Canvas::OnCreated() { Object().GetOrAdd<RectTransform>(); }
 void Canvas::OnEnabled() {
   ActiveList<Canvas>::Add(this);
   RegisterPointerSurface(*this);
-  SetShownWidgetsFunction(&ListShownWidgets);
 }
 
 void Canvas::OnDisabled() { ActiveList<Canvas>::Remove(this); }

@@ -45,6 +45,17 @@ void AlignThinLines(std::vector<CanvasVertex>& vertices) {
   }
 }
 
+// Returns the area that a graphic on an overlay may cover, in pixels.
+Rectangle PaintedBoundsOf(const Graphic& graphic) {
+  const Rectangle area = graphic.PaintedArea(RectOf(graphic.Object()).LocalRectangle());
+  const Matrix4& localToWorld = graphic.Object().LocalToWorld();
+  const Vector2 centre = Vector2(localToWorld * Vector4(area.Centre(), 0, 1));
+  const Vector2 halfSize = area.Size() / 2.0f;
+  const Vector2 halfSizePixels = glm::abs(Vector2(localToWorld[0])) * halfSize.x +
+                                 glm::abs(Vector2(localToWorld[1])) * halfSize.y + THIN_LINE_PIXELS;
+  return {centre - halfSizePixels, centre + halfSizePixels};
+}
+
 }  // namespace
 
 void CoveredArea::Add(const Rectangle& pieceArea) {
@@ -97,16 +108,6 @@ void CanvasPainter::Paint(SceneObject& object) {
   }
   _groupAlpha = outerAlpha;
   _clipPixels = outerClip;
-}
-
-Rectangle PaintedBoundsOf(const Graphic& graphic) {
-  const Rectangle area = graphic.PaintedArea(RectOf(graphic.Object()).LocalRectangle());
-  const Matrix4& localToWorld = graphic.Object().LocalToWorld();
-  const Vector2 centre = Vector2(localToWorld * Vector4(area.Centre(), 0, 1));
-  const Vector2 halfSize = area.Size() / 2.0f;
-  const Vector2 halfSizePixels = glm::abs(Vector2(localToWorld[0])) * halfSize.x +
-                                 glm::abs(Vector2(localToWorld[1])) * halfSize.y + THIN_LINE_PIXELS;
-  return {centre - halfSizePixels, centre + halfSizePixels};
 }
 
 // False if the graphic is outside the clip rectangle or, without a clip rectangle, outside the screen. Always true on

@@ -21,9 +21,6 @@ class CoveredArea {
   std::vector<Rectangle> _pieceAreas, _groupAreas;
 };
 
-// Returns the area that a graphic on an overlay may cover, in pixels.
-Rectangle PaintedBoundsOf(const Graphic& graphic);
-
 class CanvasPainter {
  public:
   explicit CanvasPainter(bool isOverlay) : _isOverlay(isOverlay) {}

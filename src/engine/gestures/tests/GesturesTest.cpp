@@ -73,6 +73,28 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
   }
 }
 
+// The first of two quick taps closes a widget that covers the screen. The second one must not reach the box behind it.
+TEST_F(TouchGestures, SecondTapDoesNotReachUncoveredObject) {
+  struct Cover : Component, IPointerSurface {
+    int PointerOrder() const override { return 0; }
+    std::vector<PointerHit> FindHits(const Vector2&) const override { return {{.HitObject = &Object()}}; }
+  };
+  int tapCount = 0;
+  const auto subscription = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++tapCount; });
+  for (const bool isCoverDestroyed : {false, true}) {
+    const Ref<SceneObject> cover = SceneObject::Create("cover");
+    RegisterPointerSurface(cover->Add<Cover>());
+    const auto coverSubscription = cover->Add<TapGesture>().Tapped.Subscribe(
+        [&](const PointerEvent&, int) { isCoverDestroyed ? Destroy(cover) : cover->SetActive(false); });
+    Rig.Wait(0.5);
+    for (int i = 0; i < 2; ++i) Rig.Tap(SCREEN_CENTRE);
+    EXPECT_EQ(tapCount, 0) << isCoverDestroyed;
+    Rig.Wait(0.5);
+    Rig.Tap(SCREEN_CENTRE);
+    EXPECT_EQ(std::exchange(tapCount, 0), 1) << isCoverDestroyed;
+  }
+}
+
 TEST_F(TouchGestures, DragCancelsTapUnlessBothAreAllowed) {
   auto& tap = Box->Add<TapGesture>();
   tap.MoveToleranceMillimetres = 100;
