@@ -1,6 +1,10 @@
 // Stores the messages to the user.
 #pragma once
 
+#include <map>
+#include <string>
+#include <vector>
+
 #include "INotificationManager.h"
 #include "SceneObject.h"
 
@@ -8,13 +12,20 @@ namespace plom {
 
 struct TestNotificationManager : Component, INotificationManager {
   std::vector<std::string> Texts;
-  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
+  std::vector<NotificationType> Types;
+  std::map<Guid, std::string> PermanentTexts;  // those that are not hidden yet
+
+  void ShowNotification(NotificationType type, const std::string& text) override {
+    Types.push_back(type);
     Texts.push_back(text);
-    return {};
+  }
+  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
+    const Guid id = Guid::New();
+    PermanentTexts[id] = text;
+    return id;
   }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
+  void HideNotification(const Guid& id) override { PermanentTexts.erase(id); }
   std::string LastText() const { return Texts.empty() ? "" : Texts.back(); }
 };
 

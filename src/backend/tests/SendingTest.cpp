@@ -4,9 +4,9 @@
 #include <gmock/gmock.h>
 
 #include "BackendRig.h"
-#include "INotificationManager.h"
 #include "LoaderController.h"
 #include "Refusal.h"
+#include "TestNotificationManager.h"
 
 namespace plom {
 namespace {
@@ -14,19 +14,11 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-struct ToastRecorder : Component, INotificationManager {
-  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-  std::vector<std::string> Texts;
-};
-
 class SendingTest : public BackendTest {
  protected:
   SendingTest() {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
-    Recorder = &RoutineHost->Object().Add<ToastRecorder>();
+    Notifications = &RoutineHost->Object().Add<TestNotificationManager>();
   }
   void Submit(const std::string& content, bool waitsWithoutTimeout = false) {
     IsFormOpen = false;
@@ -53,7 +45,7 @@ class SendingTest : public BackendTest {
     NextResponse = response;
     Rig.RunFrames(4);
   }
-  std::vector<std::string> TakeToasts() { return std::exchange(Recorder->Texts, {}); }
+  std::vector<std::string> TakeToasts() { return std::exchange(Notifications->Texts, {}); }
 
   Sending Submitter{*RoutineHost};
   Response NextResponse = Response::Pending;
@@ -61,7 +53,7 @@ class SendingTest : public BackendTest {
   int StoredCount = 0, ReloadCount = 0;
   bool IsFormOpen = true;
   Ref<LoaderController> Loader;
-  Ref<ToastRecorder> Recorder;
+  Ref<TestNotificationManager> Notifications;
 };
 
 constexpr const char* MAY_BE_STORED_KEY = "SystemMessages/may_have_been_stored";

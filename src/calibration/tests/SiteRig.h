@@ -4,25 +4,12 @@
 #include "../correctors/tests/WalkRig.h"
 #include "Button.h"
 #include "DisplayOrientation.h"
-#include "INotificationManager.h"
 #include "Localisation.h"
 #include "OrganisationTest.h"
+#include "TestNotificationManager.h"
 #include "TestReceiver.h"
 
 namespace plom {
-
-struct TestToasts : Component, INotificationManager {
-  std::vector<std::string> Texts;
-  std::map<Guid, std::string> PermanentTexts;
-  void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
-    const Guid id = Guid::New();
-    PermanentTexts[id] = text;
-    return id;
-  }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid& id) override { PermanentTexts.erase(id); }
-};
 
 // A receiver whose ReadGnssWithTimeout() takes some time.
 struct SlowReceiver : Receiver {
@@ -44,7 +31,7 @@ class SiteTest : public WithOrganisation<WalkTest> {
     Gnss = SlowGnss.Get();
     Gnss->Mode = GnssMode::Internal;
     Compass = &host.Add<TestCompass>();
-    Toasts = &host.Add<TestToasts>();
+    Toasts = &host.Add<TestNotificationManager>();
     host.Add<DisplayOrientation>();
   }
 
@@ -61,7 +48,7 @@ class SiteTest : public WithOrganisation<WalkTest> {
 
   Ref<SlowReceiver> SlowGnss;
   Ref<TestCompass> Compass;
-  Ref<TestToasts> Toasts;
+  Ref<TestNotificationManager> Toasts;
   Ref<SceneObject> Screen;
 };
 

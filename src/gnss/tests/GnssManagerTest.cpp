@@ -25,7 +25,7 @@ TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   EXPECT_EQ(Manager->GetConnectedDevice().Name, "Rover 7");
   EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
-  EXPECT_EQ(NotificationLog->ShownTexts.size(), 1u);
+  EXPECT_EQ(Notifications->Texts.size(), 1u);
   EXPECT_EQ(Rig.LogCount("can't handle event"), 0);
 }
 
@@ -102,7 +102,7 @@ TEST_F(GnssManagerTest, InternalReceiverConnectsWithoutNotification) {
   Source.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedInternal});
-  EXPECT_TRUE(NotificationLog->ShownTexts.empty());
+  EXPECT_TRUE(Notifications->Texts.empty());
 }
 
 TEST_F(GnssManagerTest, ConnectsDespiteFailingListener) {

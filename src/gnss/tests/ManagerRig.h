@@ -7,6 +7,7 @@
 #include "GnssManager.h"
 #include "GnssRig.h"
 #include "SpareGnssProviderFactory.h"
+#include "TestNotificationManager.h"
 
 namespace plom {
 
@@ -69,18 +70,10 @@ struct TestFactory : IGnssProviderFactory {
   TestSource& Source;
 };
 
-struct Notifications : Component, INotificationManager {
-  void ShowNotification(NotificationType, const std::string& text) override { ShownTexts.push_back(text); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-  std::vector<std::string> ShownTexts;
-};
-
 class GnssManagerTest : public GnssTest {
  protected:
   GnssManagerTest() {
-    NotificationLog = &SceneObject::Create("Notifications")->Add<Notifications>();
+    Notifications = &SceneObject::Create("Notifications")->Add<TestNotificationManager>();
     Manager = &SceneObject::Create("Gnss")->Add<GnssManager>();
     Manager->OnStatusChanged.AddListener(&*RoutineHost, [this](GnssStatus status) {
       EXPECT_EQ(status, Manager->GetStatus());
@@ -88,7 +81,7 @@ class GnssManagerTest : public GnssTest {
     });
     Manager->OnNewGnss.AddListener(&*RoutineHost,
                                    [this](const GnssData& data) { EventLatitudes.push_back(data.Latitude); });
-    Manager->Init(&*NotificationLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
+    Manager->Init(&*Notifications, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                   std::make_shared<TestFactory>(Source), std::make_shared<SpareGnssProviderFactory>());
   }
 
@@ -107,7 +100,7 @@ class GnssManagerTest : public GnssTest {
   }
 
   TestSource Source;
-  Ref<Notifications> NotificationLog;
+  Ref<TestNotificationManager> Notifications;
   Ref<GnssManager> Manager;
   std::vector<GnssStatus> Statuses;
   std::vector<double> EventLatitudes;

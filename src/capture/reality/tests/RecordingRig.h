@@ -4,20 +4,12 @@
 #include "AppSettings.h"
 #include "DemoServer.h"
 #include "Files.h"
-#include "INotificationManager.h"
 #include "IdentityApiClient.h"
 #include "PlomTest.h"
 #include "RealityCapturesUploadHistory.h"
+#include "TestNotificationManager.h"
 
 namespace plom {
-
-struct ShownNotifications : Component, INotificationManager {
-  void ShowNotification(NotificationType type, const std::string&) override { ShownTypes.push_back(type); }
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-  std::vector<NotificationType> ShownTypes;
-};
 
 class RecordingTest : public PlomTest {
  protected:
@@ -26,7 +18,7 @@ class RecordingTest : public PlomTest {
     const IdentityApiClient client(Server.Url(), SessionProperties());
     const auto signInTask = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signInTask.Result());
-    Notifications = &RoutineHost->Object().Add<ShownNotifications>();
+    Notifications = &RoutineHost->Object().Add<TestNotificationManager>();
     SetActiveTeam("north");
   }
   void SetActiveTeam(const std::string& teamSlug) {
@@ -39,7 +31,7 @@ class RecordingTest : public PlomTest {
 
   const std::filesystem::path DataFolder = Phone.System->Folder.Path;
   DemoServer Server;
-  Ref<ShownNotifications> Notifications;
+  Ref<TestNotificationManager> Notifications;
 };
 
 }  // namespace plom

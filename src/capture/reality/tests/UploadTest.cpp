@@ -88,7 +88,7 @@ TEST_F(UploadTest, KeepsVideoAfterFailedUpload) {
     Server.AddFault({.Path = failingPath, .Status = 500});
     History().StartVideoUploading(video);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == Failed; })) << failingPath;
-    EXPECT_EQ(Notifications->ShownTypes.back(), NotificationType::Error);
+    EXPECT_EQ(Notifications->Types.back(), NotificationType::Error);
     Server.ClearFaults();
   }
   EXPECT_TRUE(std::filesystem::exists(video->FilePath));
@@ -114,7 +114,7 @@ TEST_F(UploadTest, RetriesUploadInterruptedByLockedPhone) {
     ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
     EXPECT_EQ(video->UploadingState, isFileRefused ? Failed : Done);
     EXPECT_EQ(nextVideo->UploadingState, Done);
-    EXPECT_EQ(std::ranges::count(Notifications->ShownTypes, NotificationType::Error), isFileRefused);
+    EXPECT_EQ(std::ranges::count(Notifications->Types, NotificationType::Error), isFileRefused);
   }
 }
 
@@ -283,7 +283,7 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   EXPECT_TRUE(isInDataFolder("options.json") && isInDataFolder("film_a.mp4") && isInDataFolder("film_a.mp4.png"));
 
   for (const char* team : {"south", "north"}) SelectTeam(team);
-  EXPECT_THAT(Notifications->ShownTypes, ElementsAre(NotificationType::Error)) << "one message about the lost video";
+  EXPECT_THAT(Notifications->Types, ElementsAre(NotificationType::Error)) << "one message about the lost video";
   History().StartVideoUploading(History().GetHistory().front());
   ASSERT_TRUE(WaitFor([&] { return IsUploaderIdle(); }));
   EXPECT_THAT(RegisteredFileNames(), ElementsAre("film_a.mp4"));
@@ -332,7 +332,7 @@ TEST_F(UploadTest, RetriesSavingRecordingList) {
   const CapturePtr video = AddCapture("a.mp4");
   EXPECT_FALSE(std::filesystem::exists(listFile));
   Rig.Wait(30);
-  EXPECT_EQ(Notifications->ShownTypes, std::vector{NotificationType::Error});
+  EXPECT_EQ(Notifications->Types, std::vector{NotificationType::Error});
   std::filesystem::remove_all(temporaryFile);
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(listFile); }, 6));
   for (const char* fileName : {"b.mp4", "c.mp4", "d.mp4"}) AddCapture(fileName);

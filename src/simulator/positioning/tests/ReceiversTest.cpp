@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "AppSettings.h"
+#include "ApplicationOptionsFileStore.h"
 #include "ApplicationOptionsManager.h"
 #include "ExecutionContext.h"
 #include "Files.h"
@@ -20,21 +21,12 @@
 #include "SimulatedTimeServer.h"
 #include "SpareGnssProviderFactory.h"
 #include "TemporaryFolder.h"
+#include "TestNotificationManager.h"
 #include "TestRig.h"
 
 namespace plom {
 namespace {
 
-struct SilentNotificationManager : Component, INotificationManager {
-  void ShowNotification(NotificationType, const std::string&) override {}
-  Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
-  Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid&) override {}
-};
-struct EmptyOptionsStore : IApplicationOptionsStore {
-  void Save(const ApplicationOptionsDto&) override {}
-  std::optional<ApplicationOptionsDto> Load() override { return {}; }
-};
 struct ZeroUndulationDetector : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldZero(); }
   static RoutineOf<double> YieldZero() { co_yield 0.0; }
@@ -56,9 +48,10 @@ class ReceiversTest : public ::testing::Test {
     Manager = &gnssObject->Add<GnssManager>();
     const auto providerFactory = std::make_shared<MainGnssProviderFactory>(
         std::make_shared<ZeroUndulationDetector>(), &DeepLinkReceived,
-        std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &*TimeProvider,
-        std::make_shared<GnssBridgeMessagesDispatcher>());
-    Manager->Init(&gnssObject->Add<SilentNotificationManager>(),
+        std::make_shared<ApplicationOptionsManager>(
+            std::make_shared<ApplicationOptionsFileStore>(Folder.Path, "options.json")),
+        &*TimeProvider, std::make_shared<GnssBridgeMessagesDispatcher>());
+    Manager->Init(&gnssObject->Add<TestNotificationManager>(),
                   std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(), providerFactory,
                   std::make_shared<SpareGnssProviderFactory>());
   }
