@@ -110,7 +110,7 @@ void LocationCorrections::HandleNewTrackingOrigin() {
 // Called after a failed relocalisation, or when the camera has jumped. Gives the receiver 3 s to measure the user's
 // position. If there is no new fix by then, marks the position as uncertain. During the wait, CheckTracking() refuses
 // the user's input in states that show and correct the scene, but not on the map or during the calibration. On the
-// placement screen, PlacementInput delays the input instead.
+// placement screen, PlacementInput delays taps instead.
 bool LocationCorrections::StartWaitingForFix() {
   constexpr double FIX_TIMEOUT_SECONDS = 3;
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;

@@ -30,7 +30,6 @@ class TrackingWatch : public Component {
   // Returns the main camera's world position, minus the sum of all jumps. The distance between two such positions shows
   // how far the user has walked.
   Vector3 PositionWithoutJumps() const;
-  const Vector3& SumOfJumps() const { return _sumOfJumps; }
 
   void ShiftCamera(const Vector3& shift);  // moves the camera. Call it only while tracking is lost
 

@@ -13,7 +13,6 @@
 #include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "TrackingWatch.h"
 
 namespace plom {
 namespace {
@@ -70,11 +69,6 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   const std::optional<double> accuracyLimit = company ? company->DataCollectionMinAccuracy : std::nullopt;
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < accuracyLimit.value_or(DEFAULT_MIN_ACCURACY);
-}
-
-bool DataCollectionUtils::IsFixValidForCurrentPosition(const GnssData& fix) {
-  const auto& trackingWatch = SingletonOf<TrackingWatch>();
-  return fix.MeasuredAt >= (IsTrackingUsable() ? trackingWatch.TrackedSince() : trackingWatch.StableTrackingSince());
 }
 
 void DataCollectionUtils::WarnIfPoorFix(const GnssData& fix) {

@@ -72,18 +72,19 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
     bool IsActiveVertexTapped = false;
   };
   static std::vector<PointDto> PointsOf(const Line& line);
-  static GeoCoordinate LocationOf(const Vertex& vertex);
+  const Vertex& ActiveVertex() const {
+    return _editedLine.Vertices.at(static_cast<std::size_t>(_editedLine.ActiveVertex));
+  }
   void LoadRecordedVertices(double poleHeight);
   void ComputeScenePositions(Line& line) const;
   Vertex CreateVertexAtPointer(int previousIndex, int nextIndex) const;
   void CopyDepthFromVertex(int sourceIndex, Vertex& vertex) const;
   bool CheckUserMeansActiveVertex() const;
-  bool IsVertexRepeated() const;
   float HeightAboveGround(const Vertex& vertex) const;
   void CommitLineEdit(Line line);
   void CommitPlacedVertex(Line line, const char* messageKey);
   void SetLine(const Line& line);
-  void SelectVertex(const GeoCoordinate& location);
+  void SelectVertex(int vertexIndex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
   const bool _hasAbsoluteHeights, _usesExternalReceiver;
@@ -91,7 +92,6 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   const Ref<TemplatePointer> _placementPointer;
   Ref<TemplateLineRenderer> _lineRenderer;
   Line _editedLine;
-  double _delayedVertexPlacedAt = -1;  // when a tap on "+" last placed a vertex late, in monotonic seconds
 };
 
 }  // namespace plom

@@ -62,6 +62,7 @@ class PlacemarkCreationMenuController : public Component {
   void CreateGeometryController();
   void AddArrowToPointer();
   bool IsPoint() const { return dynamic_cast<const PointCreationController*>(_geometryController.get()) != nullptr; }
+  bool IsAiming() const { return PointerPlacementController->GetControlType() == PlacementControlType::Camera; }
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
@@ -74,8 +75,8 @@ class PlacemarkCreationMenuController : public Component {
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
-  bool CanMoveToGnssPosition(double tappedAt) const;
-  bool MoveToGnssPosition(const GnssData& fixAtTap, double tappedAt);
+  bool MustWaitForFix(double tappedAt) const;
+  void MoveToGnssPosition();
   void GPSLocationRequested();
   void DoneButtonClicked();
   void RequestPlacemarkCreation();
@@ -87,7 +88,6 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _geometryController;
   Ref<TemplatePointer> _placementPointer;
   Ref<SceneObject> _arrowToPointer;
-  double _doneHandledAt = -1;         // when a tap on "Done" was last handled, in monotonic seconds
   bool _hasUnreviewedValues = false;  // the form has values of the last object that the user has not seen yet
   std::shared_ptr<void> _reliefVisibilityToken;  // the scene shows its relief until this is destroyed
 };

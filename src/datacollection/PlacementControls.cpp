@@ -20,8 +20,6 @@ Ray CameraViewRay() { return {MainCamera().Position(), MainCamera().Forward()}; 
 
 }  // namespace
 
-std::optional<Vector3> IPlacementControl::FindTarget() const { return MainCamera().Position(); }
-
 bool AutoPlacementControl::Update(PlacementType type, float) {
   if (type != PlacementType::Movement) return false;
   const Vector3 cameraPosition = MainCamera().Position();

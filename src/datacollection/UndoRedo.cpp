@@ -26,6 +26,8 @@ void PositionUndoRedoManager::Clear() {
 }
 
 void UndoRedoMenu::OnCreated() {
+  UndoButton->Clicked.AddListener(this, [this] { CommandHistory.Undo(); });
+  RedoButton->Clicked.AddListener(this, [this] { CommandHistory.Redo(); });
   CommandHistory.StateChanged.AddListener(this, &UndoRedoMenu::UpdateUndoRedoInteractability);
   UpdateUndoRedoInteractability();
 }

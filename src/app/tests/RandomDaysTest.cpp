@@ -296,7 +296,6 @@ class PipeSurvey {
     Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
   }
   void PressGnssButton() { _objectForm->GnssButton->Click(); }
-  void PressDoneButton() { _objectForm->DoneButton->Click(); }
   bool AddVertex() {  // returns false if the vertex is not added at once
     const int vertexIndexBefore = NextVertexIndex();
     _objectForm->VertexButtons[0]->Click();
@@ -367,26 +366,6 @@ TEST(RandomDays, VertexAtPoleWaitsForNewFix) {
   survey.Day.WalkTo(3, 33);
   survey.Day.Wait(2);
   EXPECT_LT(survey.LastVertexError(tapPosition), 0.13);
-}
-
-// The user walks to the next corner with the lens covered, so the phone does not know where the first tap was.
-TEST(RandomDays, RepeatedVertexNeedsNoQuestion) {
-  for (const bool isRepeated : {true, false}) {
-    SCOPED_TRACE(isRepeated);
-    PipeSurvey survey;
-    survey.Day.WalkTo(3, 31);
-    EXPECT_TRUE(survey.AddVertex());
-    survey.Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::InsufficientLight);
-    survey.Day.WalkTo(3, 36);
-    EXPECT_FALSE(survey.AddVertex());
-    survey.Day.Phone().Ar->SetTrackingLoss(ArNotTrackingReason::None);
-    survey.Day.Wait(1);
-    if (!isRepeated) survey.Day.WalkTo(3, 39);
-    survey.AddVertex();
-    survey.Day.Wait(3.1);
-    survey.PressDoneButton();
-    EXPECT_EQ(survey.IsConfirmationShown(), !isRepeated);
-  }
 }
 
 // The phone's own positions are inaccurate and do not correct the scene, but show that it is in the wrong place.
