@@ -86,11 +86,12 @@ std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {
 }
 
 void DebugTools::OnEveryFrame() {
+  // Updated even while the panel is hidden, because the panel shows when tracking was last lost.
+  const ArTrackingState trackingState = CurrentPhone().Ar->State();
+  _debugInfoPanel->DisplayTrackingState(ToText(trackingState), trackingState == ArTrackingState::SessionTracking);
   if (!_debugInfoPanel->IsShown()) return;
   const SceneObject& camera = Camera::Main()->Object();
   _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
-  const ArTrackingState trackingState = CurrentPhone().Ar->State();
-  _debugInfoPanel->DisplayTrackingState(ToText(trackingState), trackingState == ArTrackingState::SessionTracking);
   if (IsTimerRunning("UpdatePositionAndHeight")) return;
   StartTimer("UpdatePositionAndHeight", 0.3, [this] {
     LogCurrentGeoPosition();
