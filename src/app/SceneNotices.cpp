@@ -205,7 +205,9 @@ bool SceneNotices::CanAdjustScene() const {
       SingletonOf<Adjustment>().FindAccurateGnssPosition())
     return true;
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !CanLocateByGnss()) return false;
-  return GeoCoordinate::Distance(LocateUser().Position, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
+  // A scene that was never reliable may be at the company's default location, even if no fix contradicts it.
+  const LocationEstimate locationEstimate = _accuracyManager->WasPositionEverReliable() ? LocateUser() : LocateByGnss();
+  return GeoCoordinate::Distance(locationEstimate.Position, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
 }
 
 // True if the newest fix is too inaccurate. Always false if the scene does not follow the receiver.

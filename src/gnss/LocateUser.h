@@ -20,7 +20,7 @@ struct LocationEstimate {
 // - the user's position in the scene, if the scene is reliable
 // - otherwise the position by GNSS, if it is clearly far from the position in the scene
 // - otherwise the position in the scene, with the source None
-// If the position in the scene has never been reliable, returns the result of LocateByGnss().
+// Before the scene is placed for the first time, returns the result of LocateByGnss().
 LocationEstimate LocateUser();
 // Returns the position by GNSS, even if the position in the scene is better. The source is None in two cases:
 // - There is no valid fix. Then the place is the company's default location.

@@ -235,24 +235,25 @@ TEST(SceneNotices, WarningAdvisesToFinishOpenForm) {
   EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
 }
 
-// If the scene is far away, dragging it back would take too long, so the advice is a new calibration.
+// If the scene is far away, dragging it back would take too long, so the advice is a new calibration. The advice must
+// not change because the phone's fixes are inaccurate.
 TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
   RandomDay day({.LocationServiceTraits = "4 0.5 1"});
   day.WaitForScene();
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
-  const auto findWarningAtDistance = [&](float metres) {
+  const auto findWarningAtDistance = [&](float metres, double waitSeconds) {
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * metres, true);
     SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
-    day.Wait(6);
+    day.Wait(waitSeconds);
     const std::string warnings = ShownWarnings();
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * -metres, true);
     SingletonOf<PositionAccuracyManager>().MarkPositionReliable();
     day.Wait(1);
     return warnings;
   };
-  EXPECT_EQ(findWarningAtDistance(3), "scene_may_stand_elsewhere: adjust_scene");
-  EXPECT_EQ(findWarningAtDistance(120), "scene_may_stand_elsewhere: recalibrate_scene");
+  EXPECT_EQ(findWarningAtDistance(3, 60), "scene_may_stand_elsewhere: adjust_scene");
+  EXPECT_EQ(findWarningAtDistance(120, 6), "scene_may_stand_elsewhere: recalibrate_scene");
 }
 
 // The receiver only checks the scene. Tracking drifts 10 cm per metre, so the user is warned, and follows the advice to
