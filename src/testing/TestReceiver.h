@@ -10,8 +10,9 @@ namespace plom {
 
 struct TestReceiver : Component, IGnssManager {
   GnssData Fix;
+  GnssStatus Status = GnssStatus::ConnectedExternal;
   GnssData ReadGnss() override { return Fix; }
-  GnssStatus GetStatus() const override { return GnssStatus::ConnectedExternal; }
+  GnssStatus GetStatus() const override { return Status; }
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
   RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}

@@ -310,24 +310,44 @@ TEST_F(DataCollectionTest, IgnoresFixFromBeforeTrackingLoss) {
   }
 }
 
-// The phone was locked on the way to the next hydrant, so the scene is in the wrong place. The new hydrant must be
-// saved where GNSS locates the user.
-TEST_F(DataCollectionTest, StartsNewObjectAtUserInWrongScene) {
+// The scene is uncertain: tracking had not started during the first calibration, or the phone was locked on the way to
+// the next hydrant. A new hydrant must start at the user's position by GNSS, but only if this position contradicts the
+// scene. Without an accurate external receiver, the user must confirm the scene.
+TEST_F(DataCollectionTest, StartsNewObjectAtUserInUncertainScene) {
+  using enum GnssStatus;
+  const auto company = std::make_shared<CompanyViewModel>(*ExecutionContext::Instance().ActiveCompany());
+  company->DataCollectionMinAccuracy = 5;
+  Session->SetProperty("ActiveCompany", CompanyPtr(company));
   auto& accuracyManager = RoutineHost->Object().Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only this test changes the accuracy
-  accuracyManager.MarkSceneReliable();
-  accuracyManager.MarkSceneUncertain();
-  for (const double accuracy : {3.0, 0.02}) {
-    SetFix(40, 0, 48, accuracy);
+  struct Case {
+    bool WasSceneEverReliable;        // cannot become false again, so the case with false comes first
+    double FixDistance, FixAccuracy;  // metres
+    GnssStatus ReceiverStatus;
+    double ExpectedDistance;  // from the user's position in the scene, in metres
+    bool IsQuestionExpected;
+  };
+  for (const Case& testCase : {Case{false, 9, 3, ConnectedInternal, 0, true},
+                               {true, 40, 3, ConnectedInternal, 40, true},
+                               {true, 40, 7, ConnectedExternal, 40, true},
+                               {true, 40, 0.02, ConnectedExternal, 40, false}}) {
+    SCOPED_TRACE(Format("{0} m away, accuracy {1} m", testCase.FixDistance, testCase.FixAccuracy));
+    if (testCase.WasSceneEverReliable) accuracyManager.MarkSceneReliable();
+    accuracyManager.MarkSceneUncertain();
+    SetFix(testCase.FixDistance, 0, 48, testCase.FixAccuracy);
+    Receiver->Status = testCase.ReceiverStatus;
     OpenTemplate("Hydrant");
     const auto& placementScreen = *Menu->PlacementScreen;
     for (int i = 0; i < 2; ++i) {
       const NewPosition position = placementScreen.PointerPlacementController->CreatePointAtPointer().GeoCoordinate;
-      EXPECT_NEAR(DistanceBetween({position.Lat, position.Long}, Site), 40, 0.2);
+      EXPECT_NEAR(DistanceBetween({position.Lat, position.Long}, Site), testCase.ExpectedDistance, 0.2);
       placementScreen.GnssButton->Click();
     }
+    SetFix(testCase.FixDistance + 2, 0, 48, testCase.FixAccuracy);
+    Rig.RunFrames(2);
+    EXPECT_EQ(placementScreen.Hints->Text->Text(), "Tap, then drag to move it.") << "the distance is unknown";
     placementScreen.DoneButton->Click();
-    EXPECT_EQ(placementScreen.Dialog->Object().IsActive(), accuracy > 1) << "only an accurate fix needs no question";
+    EXPECT_EQ(placementScreen.Dialog->Object().IsActive(), testCase.IsQuestionExpected);
     Destroy(Ref<SceneObject>(&Menu->Object()));
     Rig.RunFrames(2);
   }
