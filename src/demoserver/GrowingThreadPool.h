@@ -15,12 +15,14 @@ class GrowingThreadPool : public httplib::TaskQueue {
  public:
   explicit GrowingThreadPool(std::size_t maxThreads) : _maxThreads(maxThreads) {}
 
-  void enqueue(std::function<void()> task) override {
+  using EnqueueResult = decltype(std::declval<TaskQueue&>().enqueue({}));  // void, or bool in newer versions of httplib
+  EnqueueResult enqueue(std::function<void()> task) override {
     const std::lock_guard lock(_mutex);
     _tasks.push_back(std::move(task));
     if (_tasks.size() > _idleThreadCount && _threads.size() < _maxThreads)
       _threads.emplace_back([this] { RunTasks(); });
     _tasksChangedCondition.notify_one();
+    return EnqueueResult(true);
   }
 
   void shutdown() override {

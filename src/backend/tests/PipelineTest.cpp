@@ -494,9 +494,12 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   }
   EXPECT_FALSE(uploadByRoutine.IsCompleted());
   EXPECT_FALSE(uploadByAsync.IsDone());
-  Rig.RunFrames(1, 181);
-  WaitForTransfers();
-  Rig.RunFrames(5, 0);
+  // Repeats this, because the system may accept some more data late, which restarts the idle time.
+  for (int i = 0; i < 3 && !(uploadByRoutine.IsCompleted() && uploadByAsync.IsDone()); ++i) {
+    Rig.RunFrames(1, 181);
+    WaitForTransfers();
+    Rig.RunFrames(5, 0);
+  }
   EXPECT_EQ(MessageOf(uploadByRoutine.Exception()), "Async coroutine is failed, reason: The request timed out.");
   ASSERT_TRUE(uploadByAsync.IsDone());
   EXPECT_THROW(uploadByAsync.Result(), NoResponse);
