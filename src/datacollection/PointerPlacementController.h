@@ -40,8 +40,8 @@ class PointerPlacementController : public Component {
   }
 
   // Calls placeObject if an object can be placed at the pointer. If the pointer follows the user or the camera,
-  // tracking must work, and the target must be within reach: otherwise, only shows the reason. If the object's position
-  // depends on the scene, and the scene may be in the wrong place, first asks the user to confirm the scene.
+  // tracking must work, and the target must be within reach: otherwise, only shows the reason. If the scene may be in
+  // the wrong place, first asks the user to confirm it, unless an accurate external receiver has measured the position.
   void TryPlaceObject(const std::function<void()>& placeObject);
   bool IsPointerStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().

@@ -25,8 +25,8 @@ class TemplateMetaInfoProvider {
   // position in the scene instead. If position.y is 0, the altitude is 0, too.
   PointDto ToPoint(const Vector3& position) const;
 
-  // True if the scene was reliable when the pointer was moved here, or if an accurate receiver has measured this
-  // position for a new object.
+  // True if the scene was reliable when the pointer was moved here, or if an accurate external receiver has measured
+  // this position for a new object.
   bool IsReliable = false;
 
  private:
