@@ -20,7 +20,8 @@ struct DataCollectionUtils {
   // - Without a pole, this is the point below the phone. Its latitude and longitude come from the scene if the user's
   //   position in the scene is reliable, because that is steadier than a fix.
   static GeoCoordinate GroundLocationOfFix(const GnssData& fix, double poleHeight, bool isReceiverOnPole);
-  static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
+  static bool IsGnssDataValid(const GnssData& gnssData);  // true if the fix is valid and accurate enough
+  static bool IsUserPositionMeasured();  // true if an accurate external receiver measures the user's position
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // true for an accurate fix in the mode ExternalOnly
   static void WarnIfPoorFix(const GnssData& fix);  // shows a warning if the fix is invalid or not accurate enough
 

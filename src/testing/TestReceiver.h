@@ -11,13 +11,14 @@ namespace plom {
 struct TestReceiver : Component, IGnssManager {
   GnssData Fix;
   GnssStatus Status = GnssStatus::ConnectedExternal;
+  GnssMode Mode = GnssMode::ExternalOnly;
   GnssData ReadGnss() override { return Fix; }
   GnssStatus GetStatus() const override { return Status; }
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
   RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
   GnssDeviceInfo GetConnectedDevice() const override { return {"1", "Rover 7"}; }
-  GnssMode GetGnssMode() const override { return GnssMode::ExternalOnly; }
+  GnssMode GetGnssMode() const override { return Mode; }
 };
 
 struct TestCompass : Component, ICompassManager {
