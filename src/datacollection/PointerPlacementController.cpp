@@ -22,6 +22,9 @@ void PointerPlacementController::OnCreated() {
   auto& dragGesture = *TouchArea->Get<TransformGesture>();
   dragGesture.Transformed.AddListener(this, &PointerPlacementController::OnDragged);
   dragGesture.TransformCompleted.AddListener(this, &PointerPlacementController::OnDragEnded);
+  auto& trackingWatch = SingletonOf<TrackingWatch>();
+  trackingWatch.OriginChanged.AddListener(this, [this] { _userPositionAtPoint.reset(); });
+  trackingWatch.RelocalisationFailed.AddListener(this, [this] { _userPositionAtPoint.reset(); });
 }
 
 void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
@@ -58,6 +61,13 @@ void PointerPlacementController::SetStartPosition(PlacementStrategyType strategy
   _placementStrategy->MetaInfo = metaInfo;
   _placementStrategy->MetaInfo.IsReliable = IsPositionMeasured();
   _pointerStateAfterMove = CurrentPointerState();
+  _userPositionAtPoint = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+}
+
+float PointerPlacementController::MetresWalkedFromPoint() const {
+  const auto& trackingWatch = SingletonOf<TrackingWatch>();
+  if (!_userPositionAtPoint || trackingWatch.IsTrackingLost()) return 0;
+  return glm::distance(SkipY(trackingWatch.PositionWithoutJumps()), SkipY(*_userPositionAtPoint));
 }
 
 void PointerPlacementController::CommitPointerMove() {
@@ -96,6 +106,7 @@ void PointerPlacementController::CommitPointerMoveTo(GeoCoordinate location, con
   if (!location.HasAltitude)
     location = {location.Latitude, location.Longitude, CreatePointAtPointer().GeoCoordinate.AltOrNull};
   _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
+  _userPositionAtPoint = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   CommitPointerMove();
 }
 
