@@ -101,6 +101,7 @@ class MobileCalibrationManager : public Component {
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void ShowApproximatePosition(const GeoCoordinate& position);
+  void ConfirmCentre();
   void RebuildMap();
   GeoCoordinate PhonePosition(const GnssData& fix) const;
   GeoCoordinate PhonePosition(const GnssData& fix, double heading) const;
@@ -128,7 +129,7 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;         // converts coordinates of the current map
   GeoCoordinate _currentApproximateCoordinates;  // centre of the circle on the map
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;         // by a gesture or a button. If true, MoveMapToBetterFixes() does not move the map
+  bool _isCentreConfirmed = false;    // by a touch or a button. If true, MoveMapToBetterFixes() does not move the map
   bool _isUserPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // true if the map's centre comes from the scene or the user. Then, MoveMapToBetterFixes() ignores nearby fixes
   bool _isPositionBetterThanFix = false;
