@@ -1,5 +1,5 @@
-// Sits on each object that is drawn on the 2D map. Clips it at the edges of the map's window, with the shader
-// "MapClipping". The map sets the clip planes.
+// Sits on the direction arrows of the 2D map. Gives its object a copy of the material with the shader "MapClipping".
+// Nothing sets the clip planes of this shader, so it clips nothing.
 #pragma once
 
 #include "Component.h"
